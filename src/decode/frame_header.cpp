@@ -1,0 +1,239 @@
+// Conversion of the stored frame header, its accessors, and the geometry and buffer sizes that follow from it.
+
+#include "decode/frame_header.h"
+
+#include "corvantine_raw_api.h"
+
+#include <algorithm>
+#include <bit>
+#include <limits>
+#include <unistd.h>
+
+namespace zelk {
+namespace {
+
+constexpr std::array<BlockSize, 4> blockSizes{{{8, 16}, {12, 24}, {6, 24}, {0, 0}}};
+constexpr std::array<BlockSize, 4> subBlockSizes{{{4, 8}, {6, 12}, {6, 12}, {0, 0}}};
+
+void swapBytes(uint16_t& value)
+{
+    value = __builtin_bswap16(value);
+}
+void swapBytes(uint32_t& value)
+{
+    value = __builtin_bswap32(value);
+}
+void swapBytes(uint64_t& value)
+{
+    value = __builtin_bswap64(value);
+}
+
+template <typename Values>
+void swapEach(Values& values)
+{
+    for (auto& value : values) swapBytes(value);
+}
+
+// The edge filters divide by 16, so a pair is scaled until centre + 2 x neighbour has bit 4 as its lowest set bit.
+void rescaleWeights(uint8_t& neighbour, uint8_t& centre)
+{
+    const int zeros = std::countr_zero(uint32_t(centre + 2 * neighbour));
+    if (zeros > 4) return;
+    neighbour = uint8_t(neighbour << (4 - zeros));
+    centre = uint8_t(centre << (4 - zeros));
+}
+
+// Moves a start inside the first block one block in, and then limits the size to what lies a block before the end.
+void keepOffBorder(int32_t& start, int32_t& size, int32_t frameSize, int32_t block)
+{
+    start = start / block * block;
+    size = size / block * block;
+    if (start < block) {
+        const int32_t end = frameSize / block * block - block;
+        start = block;
+        if (int64_t(size) + block >= end) size = end - block;
+    }
+    size = std::max(size, 0);
+}
+
+std::optional<uint32_t> wholePages(uint64_t size)
+{
+    const uint64_t page = uint64_t(getpagesize());
+    size = (size + page - 1) / page * page;
+    if (size > std::numeric_limits<uint32_t>::max()) return std::nullopt;
+    return uint32_t(size);
+}
+
+} // namespace
+
+const std::array<std::array<ScaledBlock, 4>, 4> MacroblockScaleTable{{
+    {{{{8, 16}, {4, 8}}, {{4, 8}, {4, 8}}, {{2, 4}, {2, 4}}, {{1, 2}, {1, 2}}}},
+    {{{{8, 16}, {4, 8}}, {{4, 8}, {2, 4}}, {{2, 4}, {1, 2}}, {{1, 2}, {1, 1}}}},
+    {{{{12, 24}, {6, 12}}, {{8, 16}, {4, 8}}, {{4, 8}, {2, 4}}, {{2, 4}, {1, 2}}}},
+    {{{{6, 24}, {6, 12}}, {{8, 16}, {4, 8}}, {{4, 8}, {2, 4}}, {{2, 4}, {1, 2}}}},
+}};
+
+const std::array<std::array<uint32_t, 4>, 4> InterleavedBlockSamples{
+    {{192, 192, 192, 12}, {192, 48, 12, 4}, {432, 192, 48, 12}, {432, 192, 48, 12}}};
+
+bool convertFrameHeader(ZelkFrameHeader& header, uint64_t expectedFrameSize, uint32_t baseOffset)
+{
+    if (header.magic != std::array{'z', 'e', 'l', 'k'}) return false;
+    swapBytes(header.flags);
+    const uint32_t blockMode = header.blockMode(), scaleOffset = header.scaleOffset();
+
+    if (header.version == 1) { // had no limits for the DC factors; big-endian here like the rest
+        header.dcQuantLimitFullPlane = 0xFFFF;
+        header.dcQuantLimitHalfPlane = __builtin_bswap16(256);
+    }
+    if (header.version == 1 || header.version == 2) {
+        if (blockMode != 0 || scaleOffset != 0) return false;
+        header.layoutVariant = 0;
+        header.scaleCount = 1;
+    } else if (header.version == 4) {
+        if (blockMode == 3 || (blockMode == 2 && scaleOffset == 0)) return false;
+        if ((header.quantTableSelect & 0x55) != 0) return false;
+        header.layoutVariant = uint8_t(blockMode + 1);
+        header.scaleCount = uint8_t(4 - scaleOffset);
+    } else {
+        return false;
+    }
+    header.version = 4;
+
+    const uint32_t partitions = header.partitionsPerTile() * header.tileColumns * header.tileRows;
+    if (partitions > maxPartitions) return false;
+    swapBytes(header.frameSize);
+    if (header.frameSize != expectedFrameSize) return false;
+
+    header.magic = {'k', 'l', 'e', 'z'};
+    header.frameSize += baseOffset;
+    for (uint16_t* field : {&header.width, &header.height, &header.tileRowHeight, &header.dcQuantLimitFullPlane,
+             &header.dcQuantLimitHalfPlane, &header.ditherLevelFullPlane, &header.ditherLevelHalfPlane})
+        swapBytes(*field);
+    swapEach(header.tileColumnWidths);
+    swapEach(header.ditherSeed);
+    if (header.layoutVariant == 0) {
+        swapEach(header.quantTable64);
+        swapEach(header.quantTable32);
+    }
+
+    uint32_t anyOffset = 0;
+    for (uint32_t i = 0; i < partitions; ++i) {
+        uint32_t& offset = header.partitionOffsets[i];
+        swapBytes(offset);
+        anyOffset |= offset;
+        offset += baseOffset;
+    }
+    if (anyOffset % 8 != 0 || header.partitionOffsets[0] != uint64_t(frameHeaderSize) + baseOffset) return false;
+
+    for (size_t pair = 0; pair < header.edgeFilterWeights.size(); pair += 2)
+        rescaleWeights(header.edgeFilterWeights[pair], header.edgeFilterWeights[pair + 1]);
+    return true;
+}
+
+TilePartition tilePartition(const ZelkFrameHeader& header, uint32_t partition, uint32_t tileColumn, uint32_t tileRow)
+{
+    const uint32_t columnEntries = header.partitionsPerTile() * header.tileRows;
+    const uint32_t entry = tileRow + header.tileRows * partition + columnEntries * tileColumn;
+    const bool last = entry + 1 >= columnEntries * header.tileColumns;
+    const uint32_t offset = header.partitionOffsets[entry];
+    return {offset, (last ? header.frameSize : header.partitionOffsets[entry + 1]) - offset};
+}
+
+const BlockSize& blockSizePair(const ZelkFrameHeader& header)
+{
+    return blockSizes[header.blockMode()];
+}
+const BlockSize& subBlockSizePair(const ZelkFrameHeader& header)
+{
+    return subBlockSizes[header.blockMode()];
+}
+
+uint32_t auxBits(const ZelkFrameHeader& header)
+{
+    return header.filterControlCode() * (header.blockMode() == 1 ? 8 : 4);
+}
+
+uint32_t auxBytes(const ZelkFrameHeader& header)
+{
+    return (auxBits(header) + 7) / 8;
+}
+
+bool hasAuxPlane(const ZelkFrameHeader& header, uint32_t scaleIndex)
+{
+    return (header.layoutVariant != 0 || auxBits(header) != 0) &&
+           (scaleIndex == 0 || (scaleIndex == 1 && header.layoutVariant >= 2));
+}
+
+uint32_t effectiveScaleIndex(uint32_t requestedScaleIndex, const ZelkFrameHeader& header)
+{
+    return uint32_t(std::min<int32_t>(int32_t(requestedScaleIndex + header.scaleOffset()), 3));
+}
+
+ScaledGeometry computeScaledGeometry(
+    const ZelkFrameHeader& header, const FrameRectangle& requested, uint32_t requestedScaleIndex)
+{
+    const BlockSize& block = blockSizePair(header);
+    const uint32_t offset = header.scaleOffset();
+    const BlockSize& finest = offset ? MacroblockScaleTable[header.layoutVariant][offset].plane0 : block;
+    const auto stored = [](uint32_t value, uint32_t blockSize, uint32_t finestSize) {
+        return int32_t(uint64_t(value) * blockSize / finestSize);
+    };
+    int32_t x = stored(requested.x, block.columns, finest.columns);
+    int32_t width = stored(requested.width, block.columns, finest.columns);
+    int32_t y = stored(requested.y, block.rows, finest.rows);
+    int32_t height = stored(requested.height, block.rows, finest.rows);
+    keepOffBorder(x, width, header.width, int32_t(block.columns / 2));
+    keepOffBorder(y, height, header.height, int32_t(block.rows));
+    return {{uint32_t(x), uint32_t(y), uint32_t(width), uint32_t(height)},
+        effectiveScaleIndex(requestedScaleIndex, header)};
+}
+
+uint32_t bytesPerPixel(uint32_t resourceFormat)
+{
+    switch (resourceFormat) {
+    case code("rgba"):
+    case code("bgra"):
+        return 4;
+    case code("16il"):
+    case code("16pl"):
+        return 6;
+    case code("16al"):
+    case code("16la"):
+        return 8;
+    case code("f32s"):
+    case code("f32p"):
+        return 12;
+    case code("f32a"):
+        return 16;
+    default:
+        return 0;
+    }
+}
+
+std::optional<BufferSizes> computeBufferSizes(const ZelkFrameHeader& header, uint32_t processedWidth,
+    uint32_t processedHeight, uint64_t jobFlags, uint32_t scaleIndex, uint32_t resourceFormat)
+{
+    constexpr uint64_t decodes = 0x01, cpuPlanes = 0x02, blockPlanes = 0x80, makesImage = 0xC8;
+    uint64_t decoded = 0, processed = 0;
+    if (jobFlags & decodes) {
+        const BlockSize& block = blockSizePair(header);
+        const BlockSize& subBlock = subBlockSizePair(header);
+        const uint64_t blocks = uint64_t(header.height / block.rows) * (header.width / block.columns);
+        if (jobFlags & blockPlanes) {
+            decoded = uint64_t(header.width) * header.height + blocks * 2 * subBlock.rows * subBlock.columns;
+        } else {
+            const bool wholeBlocks = header.layoutVariant == 0 && (jobFlags & cpuPlanes);
+            decoded = blocks * InterleavedBlockSamples[header.layoutVariant][wholeBlocks ? 0 : scaleIndex];
+        }
+        decoded *= sizeof(uint16_t);
+        if (hasAuxPlane(header, scaleIndex)) decoded += blocks * auxBytes(header);
+    }
+    if (jobFlags & makesImage) processed = uint64_t(processedWidth) * processedHeight;
+    if (processed > std::numeric_limits<uint32_t>::max()) return std::nullopt;
+    const auto decodedSize = wholePages(decoded), processedSize = wholePages(processed * bytesPerPixel(resourceFormat));
+    if (!decodedSize || !processedSize) return std::nullopt;
+    return BufferSizes{*decodedSize, *processedSize};
+}
+
+} // namespace zelk

@@ -1,0 +1,118 @@
+// The header that begins every compressed frame, its conversion from the stored form, and what follows from it:
+// block sizes, the geometry of a decode scale and the sizes of the buffers that hold a decoded and a processed frame.
+
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
+namespace zelk {
+
+constexpr uint32_t frameHeaderSize = 4608;
+constexpr uint32_t maxPartitions = 1024;
+
+// Stored big-endian; valid to read only after convertFrameHeader. Offsets then count from the start of the buffer that
+// the header was converted in.
+struct ZelkFrameHeader {
+    std::array<char, 4> magic; // "zelk" as stored, "klez" once converted
+    uint32_t frameSize;        // end of the last partition
+    uint8_t version;
+    uint8_t quality;
+    uint8_t tileColumns;
+    uint8_t tileRows;
+    uint16_t width;
+    uint16_t height;
+    uint16_t tileRowHeight; // of every tile row but the last
+    uint16_t flags;
+    std::array<uint8_t, 8> edgeFilterWeights; // four pairs: neighbour, centre
+    uint16_t ditherLevelFullPlane;
+    uint16_t ditherLevelHalfPlane;
+    uint16_t dcQuantLimitFullPlane; // in 1/32
+    uint16_t dcQuantLimitHalfPlane;
+    uint8_t quantTableSelect;
+    std::array<uint8_t, 27> reserved37;
+    std::array<uint16_t, 32> tileColumnWidths;
+    std::array<uint32_t, maxPartitions> partitionOffsets;
+    std::array<uint16_t, 64> quantTable64; // layout variant 0 only, like the next
+    std::array<uint16_t, 32> quantTable32;
+    std::array<uint8_t, 174> reserved4416;
+    uint8_t scaleCount;    // partitions of a tile that hold data
+    uint8_t layoutVariant; // 0: three planes; 1 to 3: cells, in the order of the block modes
+    std::array<uint64_t, 2> ditherSeed;
+
+    uint32_t filterControlCode() const { return flags >> 1 & 3; }
+    uint32_t blockMode() const { return flags >> 3 & 3; }
+    uint32_t scaleOffset() const { return flags >> 8 & 3; }
+    uint32_t partitionsPerTile() const { return layoutVariant ? 4 : 1; } // in partitionOffsets
+};
+static_assert(sizeof(ZelkFrameHeader) == frameHeaderSize && offsetof(ZelkFrameHeader, partitionOffsets) == 128 &&
+              offsetof(ZelkFrameHeader, quantTable64) == 4224 && offsetof(ZelkFrameHeader, ditherSeed) == 4592);
+
+// Checks and converts a stored header in place. False when it is not valid; the bytes are then of no use. The base
+// offset is the distance from the header's place to where its frame was read in the same buffer.
+bool convertFrameHeader(ZelkFrameHeader& header, uint64_t expectedFrameSize, uint32_t baseOffset);
+
+// Offset and size are as stored: a damaged header may name a range that ends after the frame or before it starts.
+struct TilePartition {
+    uint32_t offset;
+    uint32_t size;
+};
+TilePartition tilePartition(const ZelkFrameHeader& header, uint32_t partition, uint32_t tileColumn, uint32_t tileRow);
+
+struct BlockSize {
+    uint32_t rows;
+    uint32_t columns;
+};
+// Samples that one macroblock covers in the full-size plane and in each half-size plane, as stored.
+const BlockSize& blockSizePair(const ZelkFrameHeader& header);
+const BlockSize& subBlockSizePair(const ZelkFrameHeader& header);
+
+// The same as decoded at a scale.
+struct ScaledBlock {
+    BlockSize plane0;
+    BlockSize chroma;
+};
+extern const std::array<std::array<ScaledBlock, 4>, 4> MacroblockScaleTable; // [layout variant][scale index]
+
+// Filter-control bits and bytes that a macroblock carries, and whether a decode at this scale keeps them.
+uint32_t auxBits(const ZelkFrameHeader& header);
+uint32_t auxBytes(const ZelkFrameHeader& header);
+bool hasAuxPlane(const ZelkFrameHeader& header, uint32_t scaleIndex);
+
+struct FrameRectangle {
+    uint32_t x;
+    uint32_t y;
+    uint32_t width;
+    uint32_t height;
+    bool operator==(const FrameRectangle&) const = default;
+};
+
+// The request counts from the finest scale that the frame holds; the effective index counts from the stored size.
+uint32_t effectiveScaleIndex(uint32_t requestedScaleIndex, const ZelkFrameHeader& header);
+
+// The rectangle comes in samples of the finest scale that the frame holds and goes out in stored samples, in whole
+// blocks and at least one block away from the frame's border. Width or height are 0 when nothing is left.
+struct ScaledGeometry {
+    FrameRectangle rectangle;
+    uint32_t scaleIndex;
+};
+ScaledGeometry computeScaledGeometry(
+    const ZelkFrameHeader& header, const FrameRectangle& requested, uint32_t requestedScaleIndex);
+
+// Samples of 16 bits that one macroblock takes in the interleaved decoded buffer.
+extern const std::array<std::array<uint32_t, 4>, 4> InterleavedBlockSamples; // [layout variant][scale index]
+
+// Of an output format such as "rgba" or "f32p"; 0 for any other code.
+uint32_t bytesPerPixel(uint32_t resourceFormat);
+
+// In whole pages; nothing when a size does not fit 32 bits. A size is 0 when the job flags need no such buffer.
+struct BufferSizes {
+    uint32_t decoded;
+    uint32_t processed;
+};
+std::optional<BufferSizes> computeBufferSizes(const ZelkFrameHeader& header, uint32_t processedWidth,
+    uint32_t processedHeight, uint64_t jobFlags, uint32_t scaleIndex, uint32_t resourceFormat);
+
+} // namespace zelk
