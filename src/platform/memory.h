@@ -1,0 +1,31 @@
+// Aligned memory and the page size.
+
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+namespace zelk {
+
+// The alignment is a power of two and a multiple of a pointer's size; null when there is no such memory.
+void* alignedAlloc(uint64_t size, uint64_t alignment);
+void alignedFree(void* pointer);
+
+uint64_t systemPageSize();
+
+struct AlignedDeleter {
+    void operator()(void* pointer) const { alignedFree(pointer); }
+};
+
+// A block from alignedAlloc that frees itself.
+template <class T = std::byte>
+using AlignedBuffer = std::unique_ptr<T[], AlignedDeleter>;
+
+template <class T = std::byte>
+AlignedBuffer<T> makeAlignedBuffer(uint64_t count, uint64_t alignment)
+{
+    return AlignedBuffer<T>(static_cast<T*>(alignedAlloc(count * sizeof(T), alignment)));
+}
+
+} // namespace zelk

@@ -1,0 +1,202 @@
+// The task graph on oneTBB, the only file that knows it. TBB supplies the threads and the queue of an arena;
+// the order of tasks is kept here, in counters that live as long as the graph.
+
+#include "platform/task_graph.h"
+
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <numeric>
+#include <tbb/global_control.h>
+#include <tbb/task_arena.h>
+#include <thread>
+#include <vector>
+
+#if defined(__SANITIZE_THREAD__) || defined(ZELK_THREAD_SANITIZER)
+extern "C" void __tsan_acquire(void*);
+extern "C" void __tsan_release(void*);
+#else
+static void __tsan_acquire(void*) {}
+static void __tsan_release(void*) {}
+#endif
+
+namespace zelk {
+
+namespace {
+
+using Counter = std::atomic_ref<uint32_t>;
+
+// Adds one to the counter's users; what this thread did so far is seen by whoever counts down to 0.
+void countUp(uint32_t& counter)
+{
+    ++Counter(counter);
+}
+
+// Whether this was the last count. Then everything that other threads did before theirs is seen here.
+bool countDown(uint32_t& counter)
+{
+    __tsan_release(&counter);
+    if (--Counter(counter) != 0) return false;
+    __tsan_acquire(&counter);
+    return true;
+}
+
+} // namespace
+
+struct TaskExecutor::State {
+    explicit State(uint32_t workerCount) : arena(static_cast<int>(workerCount), 0) {}
+
+    tbb::task_scheduler_handle scheduler{tbb::attach{}};
+    tbb::global_control threads{tbb::global_control::max_allowed_parallelism, std::thread::hardware_concurrency() + 1};
+    tbb::task_arena arena;
+    std::mutex mutex;
+    std::condition_variable idle;
+    uint32_t running = 0; // graphs, under the mutex
+};
+
+struct TaskGraph::State {
+    struct Edge {
+        Node before, after;
+    };
+
+    std::vector<Task> tasks;
+    std::vector<Edge> edges;
+
+    // Made anew by each run.
+    std::vector<uint32_t> firstSuccessor, successors; // those of node n: from firstSuccessor[n] to [n + 1]
+    std::vector<uint32_t> waitingFor;                 // nodes that must end before this one starts
+    std::vector<uint32_t> unfinished;                 // the node's own task and those it added
+    uint32_t remaining = 0;                           // nodes, and one for the start itself
+    TaskExecutor::State* executor = nullptr;
+    void (*completion)(void*) = nullptr;
+    void* completionContext = nullptr;
+
+    void prepare();
+    void start();
+    void enqueue(Node node, Task task);
+    void runTask(Node node, Task task);
+    void finishOne();
+};
+
+void TaskGraph::State::prepare()
+{
+    const size_t count = tasks.size();
+    firstSuccessor.assign(count + 1, 0);
+    waitingFor.assign(count, 0);
+    unfinished.assign(count, 1);
+    for (const Edge& edge : edges) {
+        ++firstSuccessor[edge.before];
+        ++waitingFor[edge.after];
+    }
+    std::partial_sum(firstSuccessor.begin(), firstSuccessor.end(), firstSuccessor.begin());
+    successors.resize(edges.size());
+    for (const Edge& edge : edges) successors[--firstSuccessor[edge.before]] = edge.after;
+    remaining = static_cast<uint32_t>(count) + 1;
+}
+
+// Runs on a worker, so that a graph that ends at once never completes on its caller's thread.
+void TaskGraph::State::start()
+{
+    __tsan_acquire(&remaining);
+    std::vector<Node> roots;
+    for (Node node = 0; node < tasks.size(); ++node) {
+        if (waitingFor[node] == 0) roots.push_back(node);
+    }
+    for (const Node node : roots) enqueue(node, tasks[node]);
+    finishOne();
+}
+
+void TaskGraph::State::enqueue(Node node, Task task)
+{
+    __tsan_release(&unfinished[node]);
+    executor->arena.enqueue([this, node, task] { runTask(node, task); });
+}
+
+void TaskGraph::State::runTask(Node node, Task task)
+{
+    struct Scope final : TaskScope {
+        Scope(State& graph, Node node) : graph(graph), node(node) {}
+        void spawn(Task task) override
+        {
+            countUp(graph.unfinished[node]);
+            graph.enqueue(node, task);
+        }
+        State& graph;
+        Node node;
+    };
+
+    __tsan_acquire(&unfinished[node]);
+    Scope scope(*this, node);
+    task.run(scope, task.context, task.index);
+    if (!countDown(unfinished[node])) return;
+    for (uint32_t i = firstSuccessor[node]; i < firstSuccessor[node + 1]; ++i) {
+        const Node next = successors[i];
+        if (countDown(waitingFor[next])) enqueue(next, tasks[next]);
+    }
+    finishOne();
+}
+
+void TaskGraph::State::finishOne()
+{
+    if (!countDown(remaining)) return;
+    TaskExecutor::State& owner = *executor; // the completion call may end the graph
+    completion(completionContext);
+    const std::lock_guard lock(owner.mutex);
+    if (--owner.running == 0) owner.idle.notify_all();
+}
+
+TaskGraph::TaskGraph() : state(std::make_unique<State>()) {}
+TaskGraph::~TaskGraph() = default;
+TaskGraph::TaskGraph(TaskGraph&&) noexcept = default;
+TaskGraph& TaskGraph::operator=(TaskGraph&&) noexcept = default;
+
+TaskGraph::Node TaskGraph::add(Task task)
+{
+    state->tasks.push_back(task);
+    return static_cast<Node>(state->tasks.size() - 1);
+}
+
+void TaskGraph::addDependency(Node before, Node after)
+{
+    state->edges.push_back({before, after});
+}
+
+void TaskGraph::clear()
+{
+    state->tasks.clear();
+    state->edges.clear();
+}
+
+TaskExecutor::TaskExecutor(uint32_t workerCount) : state(std::make_unique<State>(workerCount)) {}
+
+TaskExecutor::~TaskExecutor()
+{
+    waitUntilIdle();
+    state->arena.terminate();
+    tbb::task_scheduler_handle scheduler = std::move(state->scheduler);
+    state.reset();
+    tbb::finalize(scheduler, std::nothrow);
+}
+
+void TaskExecutor::run(TaskGraph& graph, void (*completion)(void*), void* context)
+{
+    TaskGraph::State& started = *graph.state;
+    started.prepare();
+    started.executor = state.get();
+    started.completion = completion;
+    started.completionContext = context;
+    {
+        const std::lock_guard lock(state->mutex);
+        ++state->running;
+    }
+    __tsan_release(&started.remaining);
+    state->arena.enqueue([&started] { started.start(); });
+}
+
+void TaskExecutor::waitUntilIdle()
+{
+    std::unique_lock lock(state->mutex);
+    state->idle.wait(lock, [&] { return state->running == 0; });
+}
+
+} // namespace zelk

@@ -1,0 +1,117 @@
+// Graphs keep their order, whatever threads run them, and leave no thread behind.
+
+#include "platform/task_graph.h"
+
+#include <atomic>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <mutex>
+#include <numeric>
+#include <set>
+#include <thread>
+#include <vector>
+
+namespace zelk {
+namespace {
+
+size_t threadCount()
+{
+    return static_cast<size_t>(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
+}
+
+// A diamond over a row of plain numbers: each stage reads what the one before has written without any lock.
+struct Diamond {
+    static constexpr uint32_t width = 50;
+    TaskGraph graph;
+    std::vector<uint64_t> squares = std::vector<uint64_t>(width);
+    uint64_t sum = 0;
+    std::atomic<int>* completed = nullptr;
+
+    void build()
+    {
+        graph.clear();
+        const auto spread = graph.add({[](TaskScope& scope, void* context, uint32_t) {
+                                           const auto square = [](TaskScope&, void* context, uint32_t i) {
+                                               static_cast<Diamond*>(context)->squares[i] += uint64_t(i) * i;
+                                           };
+                                           for (uint32_t i = 0; i < width; ++i) scope.spawn({square, context, i});
+                                       },
+            this});
+        const auto gather = graph.add({[](TaskScope&, void* context, uint32_t) {
+                                           auto& self = *static_cast<Diamond*>(context);
+                                           self.sum = std::accumulate(self.squares.begin(), self.squares.end(), 0ull);
+                                       },
+            this});
+        graph.addDependency(spread, gather);
+    }
+};
+
+TEST(TaskGraph, ManyGraphsAtOnceKeepTheirOrder)
+{
+    TaskExecutor executor(8);
+    std::atomic<int> completed = 0;
+    std::vector<Diamond> diamonds(32);
+    for (uint64_t round = 1; round <= 20; ++round) {
+        for (Diamond& diamond : diamonds) {
+            diamond.completed = &completed;
+            diamond.build();
+            executor.run(
+                diamond.graph, [](void* context) { ++*static_cast<Diamond*>(context)->completed; }, &diamond);
+        }
+        executor.waitUntilIdle();
+        EXPECT_EQ(completed, 32 * int(round));
+        for (const Diamond& diamond : diamonds) EXPECT_EQ(diamond.sum, round * 40425);
+    }
+}
+
+TEST(TaskGraph, AnEmptyGraphCompletesAndMayBeDestroyedByItsCompletion)
+{
+    TaskExecutor executor(2);
+    static std::atomic<int> destroyed;
+    destroyed = 0;
+    for (int i = 0; i < 100; ++i) {
+        auto* graph = new TaskGraph;
+        executor.run(
+            *graph,
+            [](void* context) {
+                delete static_cast<TaskGraph*>(context);
+                ++destroyed;
+            },
+            graph);
+    }
+    executor.waitUntilIdle();
+    EXPECT_EQ(destroyed, 100);
+}
+
+TEST(TaskGraph, RunsAsManyWorkersAsAskedAndEndsThem)
+{
+    const size_t before = threadCount();
+    const uint32_t all = std::thread::hardware_concurrency();
+    for (const uint32_t workers : {1u, 3u, all}) {
+        TaskExecutor executor(workers);
+        struct Meeting {
+            std::atomic<uint32_t> inside = 0, most = 0;
+        } meeting;
+        TaskGraph graph;
+        for (uint32_t i = 0; i < 4 * all; ++i) {
+            graph.add({[](TaskScope&, void* context, uint32_t) {
+                           auto& meeting = *static_cast<Meeting*>(context);
+                           const uint32_t now = ++meeting.inside;
+                           for (uint32_t most = meeting.most; now > most;) {
+                               if (meeting.most.compare_exchange_weak(most, now)) break;
+                           }
+                           std::this_thread::sleep_for(std::chrono::milliseconds(10));
+                           --meeting.inside;
+                       },
+                &meeting});
+        }
+        executor.run(
+            graph, [](void*) {}, nullptr);
+        executor.waitUntilIdle();
+        EXPECT_EQ(meeting.most, workers);
+    }
+    EXPECT_EQ(threadCount(), before);
+}
+
+} // namespace
+} // namespace zelk
