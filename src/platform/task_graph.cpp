@@ -66,6 +66,7 @@ struct TaskGraph::State {
     std::vector<uint32_t> firstSuccessor, successors; // those of node n: from firstSuccessor[n] to [n + 1]
     std::vector<uint32_t> waitingFor;                 // nodes that must end before this one starts
     std::vector<uint32_t> unfinished;                 // the node's own task and those it added
+    std::vector<Node> roots;                          // nodes that wait for none
     uint32_t remaining = 0;                           // nodes, and one for the start itself
     TaskExecutor::State* executor = nullptr;
     void (*completion)(void*) = nullptr;
@@ -91,6 +92,10 @@ void TaskGraph::State::prepare()
     std::partial_sum(firstSuccessor.begin(), firstSuccessor.end(), firstSuccessor.begin());
     successors.resize(edges.size());
     for (const Edge& edge : edges) successors[--firstSuccessor[edge.before]] = edge.after;
+    roots.clear();
+    for (Node node = 0; node < count; ++node) {
+        if (waitingFor[node] == 0) roots.push_back(node);
+    }
     remaining = static_cast<uint32_t>(count) + 1;
 }
 
@@ -98,10 +103,6 @@ void TaskGraph::State::prepare()
 void TaskGraph::State::start()
 {
     __tsan_acquire(&remaining);
-    std::vector<Node> roots;
-    for (Node node = 0; node < tasks.size(); ++node) {
-        if (waitingFor[node] == 0) roots.push_back(node);
-    }
     for (const Node node : roots) enqueue(node, tasks[node]);
     finishOne();
 }

@@ -55,6 +55,7 @@ public:
     void waitUntilIdle();
 
 private:
+    friend class TaskGraph;
     struct State;
     std::unique_ptr<State> state;
 };
