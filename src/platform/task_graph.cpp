@@ -12,7 +12,7 @@
 #include <thread>
 #include <vector>
 
-#if defined(__SANITIZE_THREAD__) || defined(ZELK_THREAD_SANITIZER)
+#ifdef ZELK_THREAD_SANITIZER
 extern "C" void __tsan_acquire(void*);
 extern "C" void __tsan_release(void*);
 #else
