@@ -1,0 +1,146 @@
+// The base of every object that a caller sees: reference counting, QueryInterface from a list of interfaces,
+// counted pointers, and the one place where exceptions become result codes.
+
+#pragma once
+
+#include "corvantine_raw_api.h"
+#include "platform/strings.h"
+
+#include <atomic>
+#include <concepts>
+#include <string_view>
+#include <utility>
+
+namespace zelk {
+
+// A counted pointer. `Ref<T>::take(p)` takes over the reference that the caller of a maker gets.
+template <class T>
+class Ref {
+public:
+    Ref() = default;
+    Ref(std::nullptr_t) {}
+    Ref(T* object) : object(object)
+    {
+        if (object) object->AddRef();
+    }
+    Ref(const Ref& other) : Ref(other.object) {}
+    Ref(Ref&& other) noexcept : object(std::exchange(other.object, nullptr)) {}
+    template <class U>
+    requires std::convertible_to<U*, T*> Ref(const Ref<U>& other) : Ref(other.get()) {}
+    ~Ref()
+    {
+        if (object) object->Release();
+    }
+    Ref& operator=(Ref other) noexcept
+    {
+        std::swap(object, other.object);
+        return *this;
+    }
+
+    static Ref take(T* object)
+    {
+        Ref result;
+        result.object = object;
+        return result;
+    }
+
+    T* get() const { return object; }
+    T* operator->() const { return object; }
+    T& operator*() const { return *object; }
+    explicit operator bool() const { return object != nullptr; }
+
+    // The reference now belongs to whoever gets the pointer.
+    T* release() { return std::exchange(object, nullptr); }
+
+private:
+    T* object = nullptr;
+};
+
+// An object with a count of its own. It starts at 1 and answers IUnknown with its first interface.
+template <class First, class... Others>
+class Object : public First, public Others... {
+public:
+    Object(const Object&) = delete;
+    Object& operator=(const Object&) = delete;
+
+    HRESULT QueryInterface(REFIID id, void** out) override
+    {
+        if (!out) return E_POINTER;
+        *out = nullptr;
+        if (id == IUnknown::id) {
+            *out = static_cast<First*>(this);
+        } else if (!(answer<First>(id, out) || ... || answer<Others>(id, out))) {
+            return queryFurther(id, out);
+        }
+        AddRef();
+        return S_OK;
+    }
+    uint32_t AddRef() override { return ++references; }
+    uint32_t Release() override
+    {
+        const uint32_t left = --references;
+        if (left == 0) destroy();
+        return left;
+    }
+
+protected:
+    Object() = default;
+    virtual ~Object() = default;
+
+    // Identifiers beside the listed interfaces: tear-offs and private ones. Counts the reference itself.
+    virtual HRESULT queryFurther(REFIID, void**) { return E_NOINTERFACE; }
+    virtual void destroy() { delete this; }
+
+    std::atomic<uint32_t> references{1};
+
+private:
+    template <class Interface>
+    bool answer(REFIID id, void** out)
+    {
+        if (id != Interface::id) return false;
+        *out = static_cast<Interface*>(this);
+        return true;
+    }
+};
+
+// An interface that belongs to another object: counting and questions go to the owner.
+template <class Interface>
+class TearOff : public Interface {
+public:
+    explicit TearOff(IUnknown& owner) : owner(owner) {}
+
+    HRESULT QueryInterface(REFIID id, void** out) override { return owner.QueryInterface(id, out); }
+    uint32_t AddRef() override { return owner.AddRef(); }
+    uint32_t Release() override { return owner.Release(); }
+
+protected:
+    ~TearOff() = default;
+
+private:
+    IUnknown& owner;
+};
+
+// Runs an operation of the public interface; whatever it throws becomes E_FAIL.
+template <class Operation>
+HRESULT guarded(Operation&& operation) noexcept
+{
+    try {
+        return operation();
+    } catch (...) {
+        return E_FAIL;
+    }
+}
+
+// A new string for the caller; E_FAIL when the text is not UTF-8.
+inline HRESULT giveString(std::string_view text, CFStringRef* out)
+{
+    if (!out) return E_POINTER;
+    return guarded([&] {
+        const CFStringRef string = createCFString(text);
+        if (!string) return E_FAIL;
+        *out = string;
+        return S_OK;
+    });
+}
+
+} // namespace zelk
