@@ -8,7 +8,7 @@
 namespace zelk {
 
 class InstructionSetServices;
-class JobDispatcher;
+class JobStepReceiver;
 struct FrameJobRequest;
 struct ProcessingParameters;
 
@@ -20,12 +20,12 @@ public:
     FrameJobScheduler& operator=(const FrameJobScheduler&) = delete;
 
     // Set while idle. No worker count, or 0, means one worker for each hardware thread.
-    void setDispatcher(JobDispatcher* dispatcher);
-    void setInstructionSet(const InstructionSetServices* instructionSet);
+    void setDispatcher(JobStepReceiver* dispatcher);
+    void setInstructionSet(InstructionSetServices* instructionSet);
     void setWorkerCount(uint32_t count);
 
     // Hands a frame to the workers and returns; blocks while 32 frames are in flight. The parameters may be null when
-    // the flags ask for no image. True: JobDispatcher::onJobStepDone follows exactly once, from a worker thread and
+    // the flags ask for no image. True: JobStepReceiver::onJobStepDone follows exactly once, from a worker thread and
     // perhaps before this call returns; until then the request and its buffers must stay. False: refused, and nothing
     // follows.
     bool submitFrameJob(
