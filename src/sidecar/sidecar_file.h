@@ -1,0 +1,72 @@
+// The settings and metadata of a clip that its user changed: a JSON file beside the clip, and its values in memory.
+
+#pragma once
+
+#include "colour/camera_calibration.h"
+#include "container/metadata_keys.h"
+#include "sidecar/metadata_entry.h"
+#include "sidecar/sidecar_cache.h"
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace zelk {
+
+enum class ZelkSidecarReadStatus : uint8_t { NotRead, FileFailure, ParseFailure, Success };
+
+// Hears of problems: a warning when a value is passed over, an error when the whole file is refused or can't be
+// written. Line 0 means no line.
+class ZelkSidecarErrorDelegate {
+public:
+    virtual void reportWarning(std::string_view path, uint64_t line, std::string_view message) = 0;
+    virtual void reportError(std::string_view path, uint64_t line, std::string_view message) = 0;
+
+protected:
+    ~ZelkSidecarErrorDelegate() = default;
+};
+
+// What the sidecar has to know of its clip.
+struct ZelkSidecarClip {
+    CameraCalibration calibration;
+    float analogGain = 1;
+    uint64_t frameCount = 0;
+    uint32_t startFrame = 0; // of the timecode
+    uint32_t timecodeRate = 0;
+    bool dropFrame = false;
+    bool perFrameTimeline = true; // off: a frame's new value holds for the whole clip
+};
+
+class ZelkSidecarFile {
+public:
+    // The delegate may be null.
+    ZelkSidecarFile(std::string_view clipPath, const ZelkSidecarClip& clip, ZelkSidecarErrorDelegate* errorDelegate);
+
+    ZelkSidecarReadStatus status() const { return status_; }
+
+    // Reads the file, if that has not been tried yet. To be called before any value is read or set.
+    void refresh();
+    // Reads the file again and forgets what has not been saved.
+    bool load();
+    // Replaces the file in one step; on failure the old one stays.
+    bool save() const;
+
+    // Null when there is no value. That of a frame holds from the frame it was set for until the next one.
+    const MetadataEntry* getClipValue(ZelkMetadataKey key) const;
+    const MetadataEntry* getPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key) const;
+
+    // A null entry takes the value away. False when the key, the value or the camera doesn't allow the change.
+    bool setClipValue(ZelkMetadataKey key, MetadataEntry entry);
+    bool setPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry);
+
+private:
+    void report(std::string_view path, std::string_view message) const;
+
+    std::string path_;
+    ZelkSidecarClip clip_;
+    ZelkSidecarErrorDelegate* errorDelegate_;
+    ZelkSidecarReadStatus status_ = ZelkSidecarReadStatus::NotRead;
+    ZelkSidecarCache cache_;
+};
+
+} // namespace zelk
