@@ -1,0 +1,72 @@
+// What a codec's pipeline is built from. It is read once, when the pipeline is set up.
+
+#pragma once
+
+#include "api/object.h"
+#include "decode/back_end.h"
+
+#include <mutex>
+
+namespace zelk {
+
+class JobDispatcher;
+
+// Part of its codec, which counts its references.
+class ZelkConfiguration final : public IZelkConfiguration, public IZelkConfigurationAdvanced {
+public:
+    ZelkConfiguration(IUnknown& codec, const JobDispatcher& dispatcher, IZelkFactory& factory);
+
+    HRESULT QueryInterface(REFIID id, void** out) override;
+    uint32_t AddRef() override { return codec.AddRef(); }
+    uint32_t Release() override { return codec.Release(); }
+
+    HRESULT SetPipeline(uint32_t pipeline, void* context, void* commandQueue) override;
+    HRESULT GetPipeline(uint32_t* pipeline, void** context, void** commandQueue) override;
+    HRESULT IsPipelineSupported(uint32_t pipeline, bool* supported) override;
+    HRESULT SetCpuThreadCount(uint32_t count) override;
+    HRESULT GetCpuThreadCount(uint32_t* count) override;
+    HRESULT GetMaxCpuThreadCount(uint32_t* count) override;
+    HRESULT SetPerFrameTimeline(bool on) override;
+    HRESULT GetPerFrameTimeline(bool* on) override;
+    HRESULT SetFromPipelineDevice(IZelkPipelineDevice* device) override;
+    HRESULT GetAnamorphicFromMetadata(bool* on) override;
+    HRESULT SetAnamorphicFromMetadata(bool on) override;
+
+    HRESULT GetResourceManager(IZelkResourceManager** manager) override;
+    HRESULT SetResourceManager(IZelkResourceManager* manager) override; // null: one of the library's own
+    HRESULT GetInstructionSet(uint32_t* instructionSet) override;
+    HRESULT SetInstructionSet(uint32_t instructionSet) override;
+
+    bool ownsResourceManagerFlag() const;
+    bool perFrameTimelineFlag() const;
+    bool anamorphicFromMetadataFlag() const;
+
+private:
+    // What an operation takes out of the configuration. It is released after the mutex, since a caller's object may
+    // call the library as it goes.
+    struct Replaced {
+        Ref<IZelkResourceManager> manager;
+        Ref<IZelkPipelineDevice> device;
+    };
+    HRESULT choosePipeline(uint32_t pipeline, void* context, void* commandQueue, IZelkPipelineDevice* device,
+        Replaced& replaced); // under the mutex
+
+    IUnknown& codec;
+    const JobDispatcher& dispatcher;
+    IZelkFactory& factory;
+    InstructionSetLookup& instructionSets;
+
+    mutable std::mutex mutex; // guards all below
+    uint32_t pipeline = code("cpub");
+    uint32_t instructionSet;
+    Ref<IZelkResourceManager> resourceManager;
+    Ref<IZelkPipelineDevice> device; // owns the two handles, when they came from one
+    void* context = nullptr;
+    void* commandQueue = nullptr;
+    uint32_t cpuThreadCount;
+    bool ownsResourceManager = true;
+    bool perFrameTimeline = true;
+    bool anamorphicFromMetadata = false;
+};
+
+} // namespace zelk

@@ -1,0 +1,25 @@
+// Ranges and lists of attributes for a camera that is named by its type, without a clip.
+
+#pragma once
+
+#include "api/object.h"
+
+namespace zelk {
+
+class ZelkConstants final : public TearOff<IZelkConstants> {
+public:
+    using TearOff::TearOff; // of the codec
+
+    HRESULT GetClipAttributeRange(
+        CFStringRef cameraType, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
+    HRESULT GetClipAttributeList(
+        CFStringRef cameraType, uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
+    HRESULT GetFrameAttributeRange(
+        CFStringRef cameraType, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
+    HRESULT GetFrameAttributeList(
+        CFStringRef cameraType, uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
+    HRESULT GetIsoList(CFStringRef cameraType, uint32_t gainIsConstant, uint32_t* values, uint32_t* count,
+        bool* readOnly, float analogGain) override;
+};
+
+} // namespace zelk

@@ -1,0 +1,64 @@
+// Hands out the buffers of one pipeline and keeps those that come back for the next request of their kind.
+
+#pragma once
+
+#include "api/object.h"
+#include "decode/back_end.h"
+
+#include <chrono>
+#include <mutex>
+#include <vector>
+
+namespace zelk {
+
+// The `ZelkResourceType` of a pipeline's own resources: "metb" for "metl" and so on, "cpub" for any other code.
+uint32_t resourceTypeOfPipeline(uint32_t pipeline);
+
+class ZelkResourceManager final : public Object<IZelkResourceManager> {
+public:
+    // Without services only host memory can be had.
+    ZelkResourceManager(uint32_t pipeline, DecoderServices* services, IZelkFactory& factory);
+
+    HRESULT CreateResource(
+        void* context, void* commandQueue, uint32_t size, uint32_t type, uint32_t usage, void** resource) override;
+    HRESULT ReleaseResource(void* context, void* commandQueue, void* resource, uint32_t type) override;
+    HRESULT CopyResource(void* context, void* commandQueue, void* source, uint32_t sourceType, void* destination,
+        uint32_t destinationType, uint32_t size, bool asynchronous) override;
+    HRESULT GetResourceHostPointer(
+        void* context, void* commandQueue, void* resource, uint32_t type, void** pointer) override;
+
+    // Frees every resource that is kept for reuse.
+    void flush();
+
+private:
+    struct Kind {
+        void* context;
+        void* commandQueue;
+        uint32_t type;
+        uint32_t usage;
+        bool operator==(const Kind&) const = default;
+    };
+    struct Entry {
+        Kind kind;
+        void* resource;
+        uint32_t size; // as asked for
+        std::chrono::steady_clock::time_point moved;
+    };
+
+    ~ZelkResourceManager() override;
+    void* allocate(const Kind& kind, uint32_t size);
+    void* takeCached(const Kind& kind, uint32_t size);
+    void trackInUse(const Entry& entry);
+    bool evictOldest();
+    void destroyOldest(); // under the mutex
+    bool accepts(uint32_t type) const { return type == code("cpub") || type == pipelineType; }
+
+    const uint32_t pipelineType;
+    DecoderServices* const services;
+    const Ref<IZelkFactory> factory;
+    std::mutex mutex;
+    std::vector<Entry> inUse; // both in the order of their last move, and together never more than the pool
+    std::vector<Entry> released;
+};
+
+} // namespace zelk
