@@ -125,6 +125,8 @@ struct CameraCalibration {
     bool appliesAsShotWhiteBalance() const;
 };
 
+extern const std::array<CameraCalibrationTable, 43> cameraCalibrationTables;
+
 /// Null for an unknown model.
 const CameraCalibrationTable* cameraCalibrationTable(uint32_t modelId);
 
