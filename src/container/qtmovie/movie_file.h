@@ -1,0 +1,45 @@
+// An open file that is read and written at given places, from and to several buffers at once.
+
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <sys/uio.h>
+
+namespace CVNQTMovie {
+
+// Failures throw std::system_error. One thread at a time: a transfer first moves the file position.
+class MovieFile {
+public:
+    MovieFile() = default;
+    ~MovieFile() { close(); }
+    MovieFile(const MovieFile&) = delete;
+    MovieFile& operator=(const MovieFile&) = delete;
+
+    // Read-only. noCache keeps the file out of the system's file cache where the system can do that.
+    void open(const char* path, bool noCache = false);
+    void close();
+    bool isOpen() const { return descriptor != -1; }
+
+    uint64_t size() const;
+    uint64_t blockSize(); // of the file system, between 512 and 4096
+    void truncate(int64_t length);
+    void sync();
+
+    // The bytes moved, which may be fewer than asked for, or -1 with errno: the caller judges.
+    int64_t readAt(std::span<const iovec> buffers, int64_t offset);
+    int64_t writeAt(std::span<const iovec> buffers, int64_t offset);
+    int64_t readAt(void* buffer, uint64_t size, int64_t offset);
+    int64_t writeAt(const void* buffer, uint64_t size, int64_t offset);
+
+private:
+    friend void createNewFile(MovieFile& file, const char* path);
+
+    int descriptor = -1;
+    uint64_t cachedBlockSize = 0;
+};
+
+// Opens a new file for reading and writing; throws when the path exists already.
+void createNewFile(MovieFile& file, const char* path);
+
+} // namespace CVNQTMovie

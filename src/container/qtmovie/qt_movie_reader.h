@@ -1,0 +1,159 @@
+// Opens one QuickTime movie file and answers which tracks and metadata it has and where the samples of a time lie.
+// Nothing is loaded whole: tables are read entry by entry, samples straight into the caller's buffer.
+
+#pragma once
+
+#include "container/qtmovie/atoms.h"
+#include "container/qtmovie/movie_file.h"
+#include "container/qtmovie/read_buffer.h"
+#include "container/qtmovie/sample_description.h"
+#include "container/qtmovie/sample_tables.h"
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace CVNQTMovie {
+
+constexpr uint32_t unsetField = 0xFFFFFFFF; // not found in the file
+
+struct ReaderTrack {
+    TrackType type = TrackType::Unknown;
+    uint32_t duration = unsetField; // in the movie's time scale
+    uint32_t timeScale = unsetField;
+    uint32_t fixedSampleSize = unsetField; // 0: each sample has its own
+    uint32_t sampleCount = unsetField;
+    uint32_t soundFormat = 0;                     // "lpcm", "raw " or "fl32" for samples without compression
+    std::optional<SampleDescription> description; // only timed metadata may lack it
+
+    SampleTable chunkOffsets;
+    SampleTable sampleSizes;
+    SampleTable syncSamples;
+    RunCursor timeToSample;
+    RunCursor sampleToChunk;
+    RunCursor compositionOffsets;
+    RunCursor edits;
+    uint64_t extensionOffset = 0; // atoms after the sample-description entry
+    uint64_t extensionSize = 0;
+};
+
+struct AudioTrackInfo {
+    uint32_t channels;
+    uint32_t sampleRate;
+    uint32_t bitsPerSample;
+    bool littleEndian;
+    uint32_t format;
+};
+
+struct VideoTrackInfo {
+    uint32_t format;
+    uint32_t height;
+    uint32_t width;
+};
+
+// Neighbouring samples that lie in the file without a gap. Samples count from 1.
+struct SampleRun {
+    uint32_t firstSample = unsetField; // unset where the track shows nothing
+    uint32_t count = 0;
+    uint64_t time = 0;     // of the first sample; of the edit's end where the track shows nothing
+    uint32_t duration = 0; // of all of them
+    uint64_t fileOffset = 0;
+    uint64_t byteCount = 0;
+};
+
+// The items of the movie's metadata, in file order. Items without a key are passed over.
+class MovieMetadataIterator {
+public:
+    bool atEnd() const { return itemOffset == 0; }
+    void next();
+
+    // Copies the key's name, cut to the buffer and with a terminator; answers the name's whole length + 1.
+    uint64_t readKeyName(std::span<char> buffer) const;
+
+    WellKnownDataType valueType() const { return type; }
+    uint64_t valueOffset() const { return itemOffset; } // in the file
+    uint64_t valueSize() const { return size; }
+
+private:
+    friend class QTMovieReader;
+
+    bool findKey(uint32_t index);
+
+    QTMovieReaderBuffer* cache = nullptr;
+    uint64_t keysOffset = 0;
+    uint64_t keysEnd = 0;
+    uint32_t keyCount = 0;
+    uint64_t nextItem = 0;
+    uint64_t itemsEnd = 0;
+    uint32_t stepsLeft = 0;
+
+    uint32_t keyIndex = 0; // from 1; 0 before the first
+    uint64_t keyOffset = 0;
+    uint64_t keyEnd = 0;
+    uint64_t itemOffset = 0;
+    uint64_t size = 0;
+    WellKnownDataType type{};
+};
+
+// One thread at a time: every look-up moves cursors and the cache. What a damaged file can't answer throws
+// std::invalid_argument and leaves the reader usable; a track that doesn't exist throws std::out_of_range.
+class QTMovieReader {
+public:
+    QTMovieReader() = default;
+    QTMovieReader(const QTMovieReader&) = delete;
+    QTMovieReader& operator=(const QTMovieReader&) = delete;
+    virtual ~QTMovieReader() = default;
+
+    // Throws std::invalid_argument, std::runtime_error or std::system_error; the reader is then of no use.
+    void open(const char* path, bool noCache = false);
+
+    const std::vector<ReaderTrack>& tracks() const { return trackList; }
+    uint32_t trackTimeScale(int32_t track) const;
+    uint32_t sampleCount(uint32_t track) const;
+    std::optional<AudioTrackInfo> getAudioTrackInfo(uint32_t track) const;
+    std::optional<VideoTrackInfo> getVideoTrackInfo(uint32_t track) const;
+
+    // The bytes of a sample-description extension, or nothing when there is none or it doesn't fit the buffer.
+    std::optional<uint64_t> findSampleDescriptionExtension(uint32_t track, uint32_t type, std::span<uint8_t> buffer);
+
+    // What the track shows at a time (in its own time scale) and what follows it in the file, at most maximumCount
+    // samples. With a buffer they are read.
+    SampleRun lookupSamples(uint32_t track, uint64_t time, uint32_t maximumCount, std::span<uint8_t> buffer = {});
+
+    // The same from a sample's number; time and duration stay 0. Samples outside the file are refused, so that a caller
+    // may make a buffer of byteCount.
+    SampleRun readSampleData(
+        uint32_t track, uint32_t firstSample, uint32_t maximumCount, std::span<uint8_t> buffer = {});
+
+    // Reads whole blocks of the file. The first sample begins at headBytes in the buffer.
+    struct AlignedSamples {
+        uint32_t count;
+        uint64_t byteCount;
+        uint64_t headBytes;
+        uint64_t bytesRead;
+    };
+    AlignedSamples getMediaSamples(
+        uint32_t track, uint32_t firstSample, uint32_t maximumCount, std::span<uint8_t> buffer);
+
+    uint32_t largestSampleSize(uint32_t track);
+
+    MovieMetadataIterator movieMetadata();
+
+    uint32_t movieTimeScale() const { return movieScale; }
+    uint32_t movieDuration() const { return duration; }
+    uint64_t blockSize() { return movieFile.blockSize(); }
+    MovieFile& file() { return movieFile; }
+    QTMovieReaderBuffer& blockCache() { return cache; } // for metadata values
+
+private:
+    MovieFile movieFile;
+    QTMovieReaderBuffer cache;
+    uint64_t fileSize = 0;
+    uint32_t movieScale = 0;
+    uint32_t duration = 0;
+    std::vector<ReaderTrack> trackList;
+    MovieMetadataIterator metadata;
+};
+
+} // namespace CVNQTMovie

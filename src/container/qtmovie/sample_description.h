@@ -1,0 +1,102 @@
+// What a track says about its samples. The reader fills these records from a file; the builders below make them for
+// the writer. Entry bytes are kept as they stand in the file.
+
+#pragma once
+
+#include "container/qtmovie/byte_order.h"
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <variant>
+#include <vector>
+
+namespace CVNQTMovie {
+
+enum class TrackType : uint32_t { Video, Sound, Timecode, TimedMetadata, ClosedCaption, Unknown };
+
+// Types of metadata values; a file may hold others.
+enum class WellKnownDataType : uint32_t {
+    Utf8 = 1,
+    BigEndianUnsigned = 22, // as long as the value
+    BigEndianFloat32 = 23,
+    BigEndianFloat32Pair = 71,
+    BigEndianU16 = 76,
+    BigEndianU32 = 77
+};
+
+// An atom that follows the fixed part of a sample-description entry.
+struct ExtensionAtom {
+    uint32_t type;
+    std::vector<uint8_t> payload;
+};
+
+// One kind of value in a timed-metadata track.
+struct MetadataKeyDescriptor {
+    uint32_t localKeyId = 0;
+    uint32_t keyNamespace = 0;
+    std::string keyValue;
+    uint32_t datatypeNamespace = 0;
+    uint32_t wellKnownType = 0; // for datatype namespace 0
+    std::string datatype;       // for datatype namespace 1
+    bool operator==(const MetadataKeyDescriptor&) const = default;
+};
+
+struct VideoDescription {
+    uint32_t width = 0;
+    uint32_t height = 0;
+    bool hasCompositionOffsets = false;
+    std::array<uint8_t, 86> entry{};
+
+    uint32_t format() const { return loadBigEndian<uint32_t>(&entry[4]); }
+};
+
+struct SoundDescription {
+    uint32_t channels = 0;
+    uint32_t sampleRate = 0;
+    uint32_t bitsPerSample = 0;
+    uint32_t entryVersion = 0;
+    bool littleEndian = false;
+    std::array<uint8_t, 72> entry{}; // 36 bytes of it for version 0, 52 for version 1
+};
+
+struct TimecodeDescription {
+    uint32_t displayWidth = 0;
+    std::array<uint8_t, 34> entry{};
+
+    bool isDropFrame() const { return loadBigEndian<uint32_t>(&entry[20]) & 1; }
+    uint32_t framesPerSecond() const { return entry[32]; }
+};
+
+struct TimedMetadataDescription {
+    uint16_t dataReferenceIndex = 1;
+    std::vector<MetadataKeyDescriptor> keys;
+};
+
+// Only written, and without a builder: the caller gives the whole entry.
+struct ClosedCaptionDescription {
+    std::vector<uint8_t> entry;
+};
+
+struct SampleDescription {
+    uint32_t timeScale = 0;                // of the track's media
+    std::vector<ExtensionAtom> extensions; // to write; those of a file are found through the reader
+    std::variant<VideoDescription, SoundDescription, TimecodeDescription, TimedMetadataDescription,
+        ClosedCaptionDescription>
+        media;
+
+    TrackType kind() const { return TrackType(media.index()); }
+};
+
+SampleDescription makeVideoSampleDescription(uint32_t format, uint32_t width, uint32_t height, uint32_t timeScale);
+
+// The format is "lpcm" for signed integers, "raw " for unsigned ones, "fl32" for floats, or a codec's own code.
+SampleDescription makeSoundSampleDescription(
+    uint32_t format, bool littleEndian, uint32_t bitsPerSample, uint32_t channels, uint32_t sampleRate);
+
+SampleDescription makeTimecodeSampleDescription(
+    uint32_t displayWidth, uint32_t timeScale, uint32_t frameDuration, bool dropFrame);
+
+SampleDescription makeTimedMetadataSampleDescription(std::vector<MetadataKeyDescriptor> keys, uint32_t timeScale);
+
+} // namespace CVNQTMovie
