@@ -60,7 +60,7 @@ public:
     bool setPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry);
 
 private:
-    const MetadataEntry* entryInForce(uint64_t frame, ZelkMetadataPerFrameKey key) const;
+    void report(std::string_view path, std::string_view message) const;
 
     std::string path_;
     ZelkSidecarClip clip_;
