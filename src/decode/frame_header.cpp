@@ -3,11 +3,11 @@
 #include "decode/frame_header.h"
 
 #include "corvantine_raw_api.h"
+#include "platform/memory.h"
 
 #include <algorithm>
 #include <bit>
 #include <limits>
-#include <unistd.h>
 
 namespace zelk {
 namespace {
@@ -58,23 +58,13 @@ void keepOffBorder(int32_t& start, int32_t& size, int32_t frameSize, int32_t blo
 
 std::optional<uint32_t> wholePages(uint64_t size)
 {
-    const uint64_t page = uint64_t(getpagesize());
+    const uint64_t page = systemPageSize();
     size = (size + page - 1) / page * page;
     if (size > std::numeric_limits<uint32_t>::max()) return std::nullopt;
     return uint32_t(size);
 }
 
 } // namespace
-
-const std::array<std::array<ScaledBlock, 4>, 4> MacroblockScaleTable{{
-    {{{{8, 16}, {4, 8}}, {{4, 8}, {4, 8}}, {{2, 4}, {2, 4}}, {{1, 2}, {1, 2}}}},
-    {{{{8, 16}, {4, 8}}, {{4, 8}, {2, 4}}, {{2, 4}, {1, 2}}, {{1, 2}, {1, 1}}}},
-    {{{{12, 24}, {6, 12}}, {{8, 16}, {4, 8}}, {{4, 8}, {2, 4}}, {{2, 4}, {1, 2}}}},
-    {{{{6, 24}, {6, 12}}, {{8, 16}, {4, 8}}, {{4, 8}, {2, 4}}, {{2, 4}, {1, 2}}}},
-}};
-
-const std::array<std::array<uint32_t, 4>, 4> InterleavedBlockSamples{
-    {{192, 192, 192, 12}, {192, 48, 12, 4}, {432, 192, 48, 12}, {432, 192, 48, 12}}};
 
 bool convertFrameHeader(ZelkFrameHeader& header, uint64_t expectedFrameSize, uint32_t baseOffset)
 {

@@ -74,7 +74,13 @@ struct ScaledBlock {
     BlockSize plane0;
     BlockSize chroma;
 };
-extern const std::array<std::array<ScaledBlock, 4>, 4> MacroblockScaleTable; // [layout variant][scale index]
+inline constexpr std::array<std::array<ScaledBlock, 4>, 4> MacroblockScaleTable{{
+    // [layout variant][scale index]
+    {{{{8, 16}, {4, 8}}, {{4, 8}, {4, 8}}, {{2, 4}, {2, 4}}, {{1, 2}, {1, 2}}}},
+    {{{{8, 16}, {4, 8}}, {{4, 8}, {2, 4}}, {{2, 4}, {1, 2}}, {{1, 2}, {1, 1}}}},
+    {{{{12, 24}, {6, 12}}, {{8, 16}, {4, 8}}, {{4, 8}, {2, 4}}, {{2, 4}, {1, 2}}}},
+    {{{{6, 24}, {6, 12}}, {{8, 16}, {4, 8}}, {{4, 8}, {2, 4}}, {{2, 4}, {1, 2}}}},
+}};
 
 // Filter-control bits and bytes that a macroblock carries, and whether a decode at this scale keeps them.
 uint32_t auxBits(const ZelkFrameHeader& header);
@@ -102,7 +108,8 @@ ScaledGeometry computeScaledGeometry(
     const ZelkFrameHeader& header, const FrameRectangle& requested, uint32_t requestedScaleIndex);
 
 // Samples of 16 bits that one macroblock takes in the interleaved decoded buffer.
-extern const std::array<std::array<uint32_t, 4>, 4> InterleavedBlockSamples; // [layout variant][scale index]
+inline constexpr std::array<std::array<uint32_t, 4>, 4> InterleavedBlockSamples{
+    {{192, 192, 192, 12}, {192, 48, 12, 4}, {432, 192, 48, 12}, {432, 192, 48, 12}}}; // [layout variant][scale index]
 
 // Of an output format such as "rgba" or "f32p"; 0 for any other code.
 uint32_t bytesPerPixel(uint32_t resourceFormat);

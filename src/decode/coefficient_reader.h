@@ -1,0 +1,146 @@
+// Reads the compressed blocks of a tile. Only the hot sources include this.
+
+#pragma once
+
+#include "decode/coefficient_pair.h"
+#include "decode/symbol_tables.h"
+
+#include <array>
+#include <cstring>
+
+namespace zelk {
+
+// A big-endian bit stream. What lies past its end reads as ones, which are no code, so damaged data stops soon and
+// nothing outside is touched; the position tells afterwards whether it happened.
+class BitReader {
+public:
+    BitReader() = default;
+    BitReader(const uint8_t* frame, uint64_t begin, uint64_t end) : frame_(frame), next_(begin), end_(end) { refill(); }
+
+    // Makes 56 bits ready or more.
+    void refill()
+    {
+        cache_ |= load() >> bits_;
+        next_ += (63 - bits_) >> 3;
+        bits_ |= 56;
+    }
+    uint32_t peek(uint32_t count) const { return uint32_t(cache_ >> 1 >> (63 - count)); }
+    void skip(uint32_t count)
+    {
+        cache_ <<= count;
+        bits_ -= count;
+    }
+    uint32_t take(uint32_t count)
+    {
+        const uint32_t value = peek(count);
+        skip(count);
+        return value;
+    }
+
+    void skipFar(uint32_t count)
+    {
+        const uint64_t position = next_ * 8 - bits_ + count;
+        next_ = position / 8;
+        cache_ = bits_ = 0;
+        refill();
+        skip(position % 8);
+    }
+    void fail() { next_ = end_ + 64; }
+    bool overran() const { return next_ * 8 - bits_ > end_ * 8; }
+
+private:
+    uint64_t load() const
+    {
+        if (next_ + 8 > end_) [[unlikely]]
+            return loadLast();
+        uint64_t word;
+        std::memcpy(&word, frame_ + next_, 8);
+        return __builtin_bswap64(word);
+    }
+    [[gnu::noinline]] uint64_t loadLast() const
+    {
+        uint64_t word = 0;
+        for (uint64_t i = next_; i < next_ + 8; ++i) word = word << 8 | (i < end_ ? frame_[i] : 0xFF);
+        return word;
+    }
+
+    const uint8_t* frame_ = nullptr;
+    uint64_t next_ = 0; // bytes from here on are not in the cache, or not wholly
+    uint64_t end_ = 0;
+    uint64_t cache_ = 0; // the next bit is the highest
+    uint64_t bits_ = 0;  // valid ones in the cache
+};
+
+// How the blocks of one plane are coded, as a decoder at some scale sees it. A coefficient's place in coding order, its
+// index, also decides which partition the next symbol comes from.
+struct BlockCoding {
+    static constexpr uint32_t maxCoefficients = 144;
+
+    uint32_t last = 0;                                 // index of the last coefficient that is read
+    uint32_t partitions = 1;                           // that hold symbols up to there
+    std::array<uint32_t, 4> partitionEnds{};           // the last index of each
+    bool endsByCodeOnly = false;                       // and indices wrap around, which only damaged data shows
+    std::array<uint16_t, maxCoefficients> positions{}; // in a coefficient pair, for the first block
+};
+
+constexpr uint32_t blockEnd = 1 << 10; // an index beyond every block
+
+// Reads symbols from one partition until the block ends or goes on in another one; returns the last index.
+template <const BlockCoding& coding>
+inline uint32_t readCoefficients(BitReader& partition, uint32_t index, uint32_t partitionEnd, int16_t* levels)
+{
+    BitReader reader = partition;
+    do {
+        const SymbolPair pair = symbolPairs[reader.peek(pairWindow)];
+        reader.refill();
+        const uint32_t first = index + pair.advance, second = first + pair.secondAdvance;
+        if (second <= partitionEnd) [[likely]] {
+            levels[coding.positions[second]] = pair.secondLevel; // overwritten at once when there is no second
+            levels[coding.positions[first]] = pair.level;
+            reader.skip(pair.totalLength);
+            index = second;
+            continue;
+        }
+
+        const Symbol shortSymbol = shortSymbols[reader.peek(10)];
+        const Symbol symbol = shortSymbol.length ? shortSymbol : longSymbols[reader.peek(18) % longSymbols.size()];
+        reader.skip(symbol.length);
+        const int level = extendLevel(reader.take(symbol.size), symbol.size);
+        if (symbol.size == 0 && symbol.run == 0) {
+            if (symbol.length == 0) coding.endsByCodeOnly ? reader.fail() : reader.skipFar(255);
+            index = blockEnd;
+            break;
+        }
+        index += symbol.run + 1;
+        if (index > coding.last) {
+            if (!coding.endsByCodeOnly) {
+                index = blockEnd;
+                break;
+            }
+            index %= coding.last + 1;
+        }
+        if (level != 0) levels[coding.positions[index]] = int16_t(level);
+    } while (index <= partitionEnd);
+    partition = reader;
+    return index;
+}
+
+// Reads a block's levels and returns its DC level. Check the partitions for an overrun before using either.
+template <const BlockCoding& coding>
+inline int32_t readBlock(std::array<BitReader, 4>& partitions, int32_t predictor, int16_t* levels)
+{
+    BitReader& reader = partitions[0];
+    reader.refill();
+    const DcCode code = dcCodes[reader.peek(13)];
+    if (code.length == 0) reader.fail();
+    reader.skip(code.length);
+    const int32_t difference = extendLevel(reader.take(code.category), code.category);
+
+    uint32_t index = 0;
+    for (uint32_t i = 0; i < coding.partitions; ++i)
+        if (index <= coding.partitionEnds[i])
+            index = readCoefficients<coding>(partitions[i], index, coding.partitionEnds[i], levels);
+    return int32_t(uint32_t(predictor) + uint32_t(difference));
+}
+
+} // namespace zelk

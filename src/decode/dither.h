@@ -1,0 +1,34 @@
+// Noise for the coefficients that the stream leaves at zero. It comes from a generator that each tile seeds anew, so a
+// frame decodes to the same samples on any number of threads.
+
+#pragma once
+
+#include "decode/dequantisation.h"
+
+#include <cstdint>
+
+namespace zelk {
+
+struct DitherPlan;
+
+class TileDither {
+public:
+    TileDither(
+        uint32_t layoutVariant, uint32_t scaleIndex, const DitherAmplitudeTable& amplitudes, uint64_t (&state)[2]);
+
+    // False when all noise is zero.
+    bool active() const { return active_; }
+
+    // Writes the noise of the next macroblock over that of the last one, and nothing else of the two coefficient pairs.
+    void fill(int16_t* full, int16_t* half);
+
+private:
+    uint64_t next();
+
+    const DitherPlan& plan_;
+    uint64_t (&state_)[2];
+    bool active_ = false;
+    alignas(32) int32_t amplitudes_[160]{}; // of each byte that the generator gives for a macroblock
+};
+
+} // namespace zelk

@@ -1,0 +1,385 @@
+// One walk over the macroblocks of a tile for all decoders: they differ in how blocks are coded and in what is written.
+
+#include "decode/block_edges.h"
+#include "decode/coefficient_reader.h"
+#include "decode/dequantisation.h"
+#include "decode/dither.h"
+#include "decode/inverse_transforms.h"
+#include "decode/tile_decoders.h"
+
+#include <algorithm>
+
+namespace zelk {
+namespace {
+
+// Coding order, as positions rows x u + v for horizontal frequency u and vertical frequency v.
+constexpr std::array<uint8_t, 64> zigZag64{0, 8, 1, 2, 9, 16, 24, 17, 10, 3, 4, 11, 18, 25, 32, 40, 33, 26, 19, 12, 5,
+    6, 13, 20, 27, 34, 41, 48, 56, 49, 42, 35, 28, 21, 14, 7, 15, 22, 29, 36, 43, 50, 57, 58, 51, 44, 37, 30, 23, 31,
+    38, 45, 52, 59, 60, 53, 46, 39, 47, 54, 61, 62, 55, 63};
+constexpr std::array<uint8_t, 32> zigZag32{0, 4, 8, 12, 1, 5, 2, 6, 9, 13, 16, 20, 24, 28, 17, 21, 10, 14, 3, 7, 11, 15,
+    18, 22, 25, 29, 26, 30, 19, 23, 27, 31};
+
+// The cell layouts begin with the lowest frequencies of each smaller scale, so these two serve every block size.
+constexpr std::array<uint8_t, 144> cellOrder144{0, 12, 1, 13, 2, 24, 36, 25, 14, 3, 15, 26, 37, 38, 27, 39, 4, 48, 60,
+    49, 16, 5, 6, 17, 28, 50, 61, 72, 84, 73, 62, 51, 40, 29, 18, 7, 19, 30, 41, 52, 63, 74, 85, 86, 75, 64, 53, 42, 31,
+    43, 54, 65, 76, 87, 88, 77, 66, 55, 67, 78, 89, 90, 79, 91, 8, 96, 108, 97, 20, 9, 10, 21, 32, 98, 109, 120, 132,
+    121, 110, 99, 44, 33, 22, 11, 23, 34, 45, 56, 100, 111, 122, 133, 134, 123, 112, 101, 68, 57, 46, 35, 47, 58, 69,
+    80, 102, 113, 124, 135, 136, 125, 114, 103, 92, 81, 70, 59, 71, 82, 93, 104, 115, 126, 137, 138, 127, 116, 105, 94,
+    83, 95, 106, 117, 128, 139, 140, 129, 118, 107, 119, 130, 141, 142, 131, 143};
+constexpr std::array<uint8_t, 72> cellOrder72{0, 6, 12, 18, 1, 7, 13, 19, 2, 8, 24, 30, 36, 42, 25, 31, 14, 20, 3, 9,
+    15, 21, 26, 32, 37, 43, 38, 44, 27, 33, 39, 45, 4, 10, 48, 54, 60, 66, 49, 55, 16, 22, 5, 11, 17, 23, 28, 34, 50,
+    56, 61, 67, 62, 68, 51, 57, 40, 46, 29, 35, 41, 47, 52, 58, 63, 69, 64, 70, 53, 59, 65, 71};
+
+// Levels that are read but not kept go to the place behind the pair.
+constexpr uint16_t dropped(BlockSize shape)
+{
+    return uint16_t(pairSize(shape));
+}
+
+template <size_t size>
+constexpr void placeLevels(BlockCoding& coding, BlockSize shape, const std::array<uint8_t, size>& order, uint32_t rows)
+{
+    for (uint32_t i = 0; i <= coding.last; ++i)
+        coding.positions[i] = uint16_t(pairPosition(shape, 0, order[i] / rows, order[i] % rows));
+}
+
+constexpr BlockCoding threePlaneCoding(uint32_t scaleIndex, bool half)
+{
+    const BlockShapes shapes = blockShapes(0, scaleIndex);
+    BlockCoding coding;
+    coding.endsByCodeOnly = true;
+    coding.last = coding.partitionEnds[0] = half ? 31 : 63;
+    if (half)
+        placeLevels(coding, shapes.half, zigZag32, 4);
+    else
+        placeLevels(coding, shapes.full, zigZag64, 8);
+    if (scaleIndex == 3) { // needs the mean of the full-size plane and the first odd frequencies across of the others
+        for (uint32_t i = 1; i <= coding.last; ++i)
+            if (!half || (i != 1 && i != 3 && i != 11 && i != 13))
+                coding.positions[i] = dropped(half ? shapes.half : shapes.full);
+    }
+    return coding;
+}
+
+constexpr BlockCoding cellCoding(uint32_t layoutVariant, uint32_t scaleIndex, bool half)
+{
+    const BlockShapes shapes = blockShapes(layoutVariant, scaleIndex);
+    const BlockSize shape = half ? shapes.half : shapes.full;
+    BlockCoding coding;
+    coding.last = shape.rows * shape.columns - 1;
+    if (layoutVariant == 1)
+        coding.partitionEnds = half ? std::array{0u, 6u, 14u, 31u} : std::array{2u, 14u, 30u, 63u};
+    else
+        coding.partitionEnds = half ? std::array{0u, 6u, 30u, 71u} : std::array{2u, 14u, 62u, 143u};
+    while (coding.partitions < 4 && coding.partitionEnds[coding.partitions - 1] + 1 < coding.last) ++coding.partitions;
+
+    if (half)
+        placeLevels(coding, shape, cellOrder72, 6);
+    else
+        placeLevels(coding, shape, cellOrder144, 12);
+    if (layoutVariant == 3 && scaleIndex == 1 && !half) {
+        // A block of 12 x 6 read as 8 x 8: vertical frequencies 6 and 7 do not exist and come last.
+        uint32_t i = 0;
+        for (uint8_t position : cellOrder144)
+            if (position / 12 < 8 && position % 12 < 6)
+                coding.positions[i++] = uint16_t(pairPosition(shape, 0, position / 12, position % 12));
+        for (uint32_t v : {6, 7})
+            for (uint32_t u = 0; u < 8; ++u) coding.positions[i++] = uint16_t(pairPosition(shape, 0, u, v));
+    }
+
+    // The first partition is read through even where only the DC is kept, or the next block would begin in this one.
+    for (; coding.last < coding.partitionEnds[0]; ++coding.last) coding.positions[coding.last + 1] = dropped(shape);
+    for (uint32_t& end : coding.partitionEnds) end = std::min(end, coding.last);
+    return coding;
+}
+
+template <uint32_t layoutVariant, uint32_t scaleIndex, bool half>
+constexpr BlockCoding blockCoding = layoutVariant == 0 ? threePlaneCoding(scaleIndex, half)
+                                                       : cellCoding(layoutVariant, scaleIndex, half);
+
+// Both blocks of a shape: levels as coded, and what stands where a level is zero. That is the dither, and at the DC's
+// place the finished DC.
+struct CoefficientPair {
+    alignas(32) int16_t levels[maxPairSize + 1];
+    alignas(32) int16_t others[maxPairSize]{};
+    alignas(32) uint32_t factors[maxPairSize]{};
+    alignas(32) int16_t values[maxPairSize];
+};
+
+int16_t dequantise(int32_t level, uint32_t factor)
+{
+    return int16_t((uint32_t(level) * factor + 32768) >> 16);
+}
+
+template <BlockSize shape>
+struct ShapedPair : CoefficientPair {
+    explicit ShapedPair(const std::array<uint32_t, 144>& blockFactors)
+    {
+        for (uint32_t u = 0; u < shape.columns; ++u)
+            for (uint32_t v = 0; v < shape.rows; ++v)
+                for (uint32_t block : {0, 1})
+                    factors[pairPosition(shape, block, u, v)] = blockFactors[shape.rows * u + v];
+    }
+
+    void clearLevels() { std::fill_n(levels, pairSize(shape), int16_t(0)); }
+
+    template <const BlockCoding& coding>
+    void read(std::array<BitReader, 4>& partitions, uint32_t block, int32_t& predictor)
+    {
+        constexpr size_t second = pairPosition(shape, 1, 0, 0);
+        predictor = readBlock<coding>(partitions, predictor, levels + block * second);
+        others[block * second] = dequantise(predictor, factors[0]);
+    }
+
+    void dequantiseAll()
+    {
+        for (size_t i = 0; i < pairSize(shape); ++i) {
+            const int16_t value = dequantise(levels[i], factors[i]), other = others[i];
+            values[i] = levels[i] != 0 ? value : other;
+        }
+    }
+
+    // In the order in which back-ends take coefficients.
+    template <class Sample>
+    Sample* copyBlock(uint32_t block, Sample* output) const
+    {
+        for (uint32_t u = 0; u < shape.columns; ++u)
+            for (uint32_t v = 0; v < shape.rows; ++v) *output++ = Sample(values[pairPosition(shape, block, u, v)]);
+        return output;
+    }
+};
+
+// Where the macroblocks of a tile go. Each kind writes one from its finished coefficients, or clears its place.
+
+template <uint32_t layoutVariant, uint32_t scaleIndex>
+class SamplePlanes {
+public:
+    explicit SamplePlanes(const TileDecodeJob& tile) : tile_(tile) {}
+
+    void write(uint32_t row, uint32_t column, const CoefficientPair& full, const CoefficientPair& half)
+    {
+        const Place place = at(row, column);
+        fullPlaneTransforms[layoutVariant][scaleIndex](full.values, place.plane0, tile_.plane0Stride);
+        halfPlaneTransforms[layoutVariant][scaleIndex](half.values, place.plane1, place.plane2, tile_.chromaStride);
+    }
+
+    void clear(uint32_t row, uint32_t column)
+    {
+        const Place place = at(row, column);
+        for (uint32_t y = 0; y < block.plane0.rows; ++y)
+            std::fill_n(place.plane0 + y * tile_.plane0Stride, block.plane0.columns, 0);
+        for (int16_t* plane : {place.plane1, place.plane2})
+            for (uint32_t y = 0; y < block.chroma.rows; ++y)
+                std::fill_n(plane + y * tile_.chromaStride, block.chroma.columns, 0);
+    }
+
+    void finish()
+    {
+        constexpr bool wholeBlocks = scaleIndex == 0 || (scaleIndex == 1 && layoutVariant >= 2);
+        if (!wholeBlocks || tile_.widthBlocks == 0) return;
+        const BlockEdgePlane plane{tile_.plane0, tile_.plane0Stride, block.plane0, tile_.auxPlane,
+            tile_.auxPlane ? tile_.auxBytes : 0u, tile_.blocksPerRow, tile_.header->edgeFilterWeights.data()};
+        for (uint32_t row = 1; row < tile_.heightBlocks; ++row) smoothTopEdges(plane, row, 0, tile_.widthBlocks);
+        for (uint32_t row = 1; row + 1 < tile_.heightBlocks; ++row)
+            smoothVerticalEdges(plane, row, 0, tile_.widthBlocks - 1u);
+    }
+
+private:
+    static constexpr ScaledBlock block = MacroblockScaleTable[layoutVariant][scaleIndex];
+    struct Place {
+        uint16_t* plane0;
+        int16_t* plane1;
+        int16_t* plane2;
+    };
+
+    Place at(size_t row, size_t column) const
+    {
+        const size_t chroma = row * block.chroma.rows * tile_.chromaStride + column * block.chroma.columns;
+        return {tile_.plane0 + row * block.plane0.rows * tile_.plane0Stride + column * block.plane0.columns,
+            tile_.plane1 + chroma, tile_.plane2 + chroma};
+    }
+
+    const TileDecodeJob& tile_;
+};
+
+// The frequencies across that layout variant 0 keeps of a half-size plane at the smallest scale.
+constexpr std::array<uint32_t, 5> eighthFrequencies{0, 1, 3, 5, 7};
+
+template <uint32_t layoutVariant, uint32_t scaleIndex>
+class CoefficientRecords {
+public:
+    explicit CoefficientRecords(const TileDecodeJob& tile) : tile_(tile) {}
+
+    template <class Full, class Half>
+    void write(uint32_t row, uint32_t column, const Full& full, const Half& half)
+    {
+        uint16_t* record = at(row, column);
+        if constexpr (layoutVariant == 0 && scaleIndex == 3) {
+            constexpr BlockShapes shapes = blockShapes(0, 3);
+            for (uint32_t block : {0, 1}) {
+                record[block] = uint16_t(full.values[pairPosition(shapes.full, block, 0, 0)]);
+                for (uint32_t i = 0; i < eighthFrequencies.size(); ++i)
+                    record[2 + 5 * block + i] =
+                        uint16_t(half.values[pairPosition(shapes.half, block, eighthFrequencies[i], 0)]);
+            }
+        } else {
+            for (uint32_t block : {0, 1}) record = full.copyBlock(block, record);
+            for (uint32_t block : {0, 1}) record = half.copyBlock(block, record);
+        }
+    }
+
+    void clear(uint32_t row, uint32_t column) { std::fill_n(at(row, column), size, 0); }
+    void finish() {}
+
+private:
+    static constexpr uint32_t size = InterleavedBlockSamples[layoutVariant][scaleIndex];
+    uint16_t* at(size_t row, size_t column) const { return tile_.plane0 + (row * tile_.blocksPerRow + column) * size; }
+
+    const TileDecodeJob& tile_;
+};
+
+template <uint32_t scaleIndex>
+class CoefficientPlanes {
+public:
+    explicit CoefficientPlanes(const TileDecodeJob& tile) : tile_(tile) {}
+
+    template <class Full, class Half>
+    void write(uint32_t row, uint32_t column, const Full& full, const Half& half)
+    {
+        uint16_t* plane0 = fullAt(row, column);
+        for (uint32_t block : {0, 1}) {
+            if constexpr (scaleIndex == 3)
+                plane0[block * 64] = uint16_t(full.values[pairPosition(blockShapes(0, 3).full, block, 0, 0)]);
+            else
+                full.copyBlock(block, plane0 + block * 64);
+            half.copyBlock(block, halfAt(block, row, column));
+        }
+    }
+
+    void clear(uint32_t row, uint32_t column)
+    {
+        std::fill_n(fullAt(row, column), 128, 0);
+        for (uint32_t block : {0, 1}) std::fill_n(halfAt(block, row, column), 32, 0);
+    }
+    void finish() {}
+
+private:
+    uint16_t* fullAt(size_t row, size_t column) const
+    {
+        return tile_.plane0 + row * 8 * tile_.frameWidth + column * 128;
+    }
+    int16_t* halfAt(uint32_t block, size_t row, size_t column) const
+    {
+        return (block ? tile_.plane2 : tile_.plane1) + (row * tile_.blocksPerRow + column) * 32;
+    }
+
+    const TileDecodeJob& tile_;
+};
+
+// Empty partitions take no place: the later ones move up.
+std::array<BitReader, 4> openPartitions(const TileDecodeJob& tile, const uint8_t* frame)
+{
+    std::array<BitReader, 4> partitions;
+    const uint64_t frameEnd = tile.header->frameSize;
+    size_t used = 0;
+    for (size_t i = 0; i < partitions.size(); ++i) {
+        if (tile.partitionSizes[i] == 0) continue;
+        const uint64_t begin = std::min<uint64_t>(tile.partitionOffsets[i], frameEnd);
+        partitions[used++] = BitReader(frame, begin, std::min(begin + tile.partitionSizes[i], frameEnd));
+    }
+    return partitions;
+}
+
+void storeCodes(const TileDecodeJob& tile, size_t row, size_t column, uint32_t codes)
+{
+    uint8_t* entry = tile.auxPlane + (row * tile.blocksPerRow + column) * tile.auxBytes;
+    for (uint32_t i = 0; i < tile.auxBytes; ++i, codes >>= 8) entry[i] = uint8_t(codes);
+}
+
+template <uint32_t layoutVariant, uint32_t scaleIndex, class Output>
+bool decodeTile(TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
+{
+    constexpr BlockShapes shapes = blockShapes(layoutVariant, scaleIndex);
+    constexpr const BlockCoding& fullCoding = blockCoding<layoutVariant, scaleIndex, false>;
+    constexpr const BlockCoding& halfCoding = blockCoding<layoutVariant, scaleIndex, true>;
+
+    std::array<BitReader, 4> partitions = openPartitions(tile, frame);
+    TileDither dither(layoutVariant, scaleIndex, factors.ditherAmplitudes, tile.ditherState);
+    ShapedPair<shapes.full> full(factors.fullPlaneFactors);
+    ShapedPair<shapes.half> half(factors.halfPlaneFactors);
+    Output output(tile);
+
+    int32_t fullPredictor = 0, predictor1 = 0, predictor2 = 0;
+    bool intact = true;
+    for (uint32_t row = 0; row < tile.heightBlocks; ++row) {
+        for (uint32_t column = 0; column < tile.widthBlocks; ++column) {
+            if (intact) {
+                full.clearLevels();
+                half.clearLevels();
+                if (dither.active()) dither.fill(full.others, half.others);
+                full.template read<fullCoding>(partitions, 0, fullPredictor);
+                full.template read<fullCoding>(partitions, 1, fullPredictor);
+                half.template read<halfCoding>(partitions, 0, predictor1);
+                half.template read<halfCoding>(partitions, 1, predictor2);
+                for (uint32_t i = 0; i < fullCoding.partitions; ++i) intact = intact && !partitions[i].overran();
+            }
+            if (!intact) {
+                output.clear(row, column);
+                if (tile.auxPlane) storeCodes(tile, row, column, 0);
+                continue;
+            }
+            full.dequantiseAll();
+            half.dequantiseAll();
+            output.write(row, column, full, half);
+            if (tile.auxBits != 0) {
+                partitions[0].refill();
+                const uint32_t codes = partitions[0].take(tile.auxBits);
+                if (tile.auxPlane) storeCodes(tile, row, column, codes);
+            }
+        }
+    }
+    if (intact) output.finish();
+    return intact;
+}
+
+// Nothing reaches these: no frame of layout variant 3 has full scale, and only variant 0 has planes of coefficients.
+bool decodeNothing(TileDecodeJob&, const DequantisationBlock&, const uint8_t*)
+{
+    return true;
+}
+constexpr std::array<TileDecoder, 3> toNoPlanes{decodeNothing, decodeNothing, decodeNothing};
+
+template <uint32_t layoutVariant, uint32_t scaleIndex>
+constexpr TileDecoder decodePlanes = decodeTile<layoutVariant, scaleIndex, SamplePlanes<layoutVariant, scaleIndex>>;
+template <uint32_t layoutVariant, uint32_t scaleIndex>
+constexpr std::array<TileDecoder, 3> toPlanes{decodePlanes<layoutVariant, scaleIndex>,
+    decodePlanes<layoutVariant, scaleIndex>, decodePlanes<layoutVariant, scaleIndex>}; // any number of codes will do
+template <uint32_t layoutVariant, uint32_t scaleIndex>
+constexpr TileDecoder toRecords = decodeTile<layoutVariant, scaleIndex, CoefficientRecords<layoutVariant, scaleIndex>>;
+template <uint32_t scaleIndex>
+constexpr TileDecoder toCoefficientPlanes = decodeTile<0, scaleIndex, CoefficientPlanes<scaleIndex>>;
+
+} // namespace
+
+const std::array<std::array<std::array<TileDecoder, 3>, 4>, 4> AuxPlaneTileDecoders{{
+    {toPlanes<0, 0>, toPlanes<0, 1>, toPlanes<0, 2>, toPlanes<0, 3>},
+    {toPlanes<1, 0>, toPlanes<1, 1>, toPlanes<1, 2>, toPlanes<1, 3>},
+    {toPlanes<2, 0>, toPlanes<2, 1>, toPlanes<2, 2>, toPlanes<2, 3>},
+    {toNoPlanes, toPlanes<3, 1>, toPlanes<3, 2>, toPlanes<3, 3>},
+}};
+
+const std::array<std::array<TileDecoder, 4>, 4> InterleavedTileDecoders{{
+    {toRecords<0, 0>, toRecords<0, 1>, toRecords<0, 2>, toRecords<0, 3>},
+    {toRecords<1, 0>, toRecords<1, 1>, toRecords<1, 2>, toRecords<1, 3>},
+    {toRecords<2, 0>, toRecords<2, 1>, toRecords<2, 2>, toRecords<2, 3>},
+    {decodeNothing, toRecords<3, 1>, toRecords<3, 2>, toRecords<3, 3>},
+}};
+
+const std::array<std::array<TileDecoder, 4>, 4> PlanarTileDecoders{{
+    {toCoefficientPlanes<0>, toCoefficientPlanes<1>, toCoefficientPlanes<2>, toCoefficientPlanes<3>},
+    {decodeNothing, decodeNothing, decodeNothing, decodeNothing},
+    {decodeNothing, decodeNothing, decodeNothing, decodeNothing},
+    {decodeNothing, decodeNothing, decodeNothing, decodeNothing},
+}};
+
+} // namespace zelk
