@@ -8,25 +8,25 @@
 
 namespace zelk {
 
-constexpr size_t maxFrameMetadataSize = 256; // the atom as written; a foreign one may be larger
+constexpr size_t maxFrameMetadataSize = 256; // of the atom as written; one from elsewhere may be larger
 
 // Callers receive this record byte for byte, so its layout stands and its gaps are zero.
 struct ZelkMetadataPerFrameRecord {
-    uint32_t sensorRate[2]; // numerator, denominator
-    char shutterValue[24];
-    float internalNd;
-    float analogGain;
-    uint32_t asShotKelvin;
-    int16_t asShotTint;
-    char aperture[24];
-    uint16_t gapBeforeExposure;
-    float exposure;
-    char focalLength[24];
-    char distance[24];
-    uint32_t iso;
-    uint32_t whiteBalanceKelvin;
-    int16_t whiteBalanceTint;
-    uint16_t gapAtEnd;
+    uint32_t sensorRate[2] = {}; // numerator, denominator
+    char shutterValue[24] = {};
+    float internalNd = 0;
+    float analogGain = 0;
+    uint32_t asShotKelvin = 0;
+    int16_t asShotTint = 0;
+    char aperture[24] = {};
+    uint16_t gapBeforeExposure = 0;
+    float exposure = 0;
+    char focalLength[24] = {};
+    char distance[24] = {};
+    uint32_t iso = 0;
+    uint32_t whiteBalanceKelvin = 0;
+    int16_t whiteBalanceTint = 0;
+    uint16_t gapAtEnd = 0;
 };
 static_assert(sizeof(ZelkMetadataPerFrameRecord) == 136);
 
@@ -34,10 +34,12 @@ static_assert(sizeof(ZelkMetadataPerFrameRecord) == 136);
 constexpr ZelkMetadataPerFrameRecord defaultFrameMetadata{
     .sensorRate = {1, 1}, .iso = 800, .whiteBalanceKelvin = 5500, .whiteBalanceTint = 3};
 
-void encodeFrameMetadata(std::span<uint8_t, maxFrameMetadataSize> block, const ZelkMetadataPerFrameRecord& record);
+void encodeFrameMetadata(std::span<uint8_t, maxFrameMetadataSize> atom, const ZelkMetadataPerFrameRecord& record);
 
-// Reads the atom at the start of a sample and answers its size; the compressed frame follows it. Throws
-// std::invalid_argument for a damaged one.
-size_t decodeFrameMetadata(std::span<const uint8_t> sample, ZelkMetadataPerFrameRecord& record);
+// The size of the atom that begins a video sample; the compressed frame follows it. Only the first bytes of the
+// sample need be at hand. Throws std::invalid_argument when there is no sound atom.
+size_t frameMetadataSize(std::span<const uint8_t> sampleHead, uint64_t sampleSize);
+
+ZelkMetadataPerFrameRecord decodeFrameMetadata(std::span<const uint8_t> atom);
 
 } // namespace zelk

@@ -3,15 +3,21 @@
 
 #pragma once
 
+#include "sidecar/metadata_entry.h"
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <span>
 #include <string_view>
+
+namespace CVNQTMovie {
+enum class WellKnownDataType : uint32_t;
+}
 
 namespace zelk {
 
 struct CameraCalibration;
-struct MetadataEntry;
 
 enum class ZelkMetadataType : uint32_t {
     Blob,
@@ -131,7 +137,7 @@ struct ZelkMetadataKeyInfo {
     const char* name;
     ZelkMetadataKey key;
     ZelkMetadataType valueType;
-    uint32_t wellKnownType; // the type indicator of the value in the movie
+    CVNQTMovie::WellKnownDataType wellKnownType; // of the value in the movie
     ZelkMetadataValidator validator;
     bool sidecarWritable;
     bool internal; // hidden from callers unless they ask for every key
@@ -143,7 +149,6 @@ struct ZelkMetadataPerFrameKeyInfo {
     uint32_t tag; // of the value's item at the head of a video sample
     ZelkMetadataType valueType;
     size_t size;
-    size_t elementSize;  // the unit that is big-endian in the file
     size_t recordOffset; // in ZelkMetadataPerFrameRecord
     ZelkMetadataValidator validator;
     bool editable;
@@ -161,13 +166,21 @@ const ZelkMetadataPerFrameKeyInfo& frameMetadataKeyInfo(ZelkMetadataPerFrameKey 
 const ZelkMetadataKeyInfo* findClipMetadataKey(std::string_view name);
 const ZelkMetadataPerFrameKeyInfo* findFrameMetadataKey(std::string_view name);
 
+// The size of a value, or 0 for one of any length.
+size_t metadataValueSize(ZelkMetadataType type);
+
+// Turns a value from host order into the order of the file, or back.
+void swapMetadataValue(ZelkMetadataType type, std::span<char> value);
+
 bool isKeySupportedByCamera(const CameraCalibration& calibration, ZelkMetadataKey key);
 bool isFrameKeyEditableForCamera(const CameraCalibration& calibration, ZelkMetadataPerFrameKey key);
 
-// Both bounds are allowed, and so is a null entry.
-bool isFloatInRange(const MetadataEntry& entry, float minimum, float maximum);
-bool isU32InRange(const MetadataEntry& entry, uint32_t minimum, uint32_t maximum);
-bool isS16InRange(const MetadataEntry& entry, int16_t minimum, int16_t maximum);
-bool isU16InRange(const MetadataEntry& entry, uint16_t minimum, uint16_t maximum);
+// Both bounds are allowed, and so is a null entry. NaN never is.
+template <class Number>
+bool isInRange(const MetadataEntry& entry, Number minimum, Number maximum)
+{
+    const auto value = entry.as<Number>();
+    return entry.isNull || (minimum <= value && value <= maximum);
+}
 
 } // namespace zelk

@@ -29,6 +29,7 @@ public:
     AtomCursor(QTMovieReaderBuffer& cache, uint64_t offset, uint64_t byteCount);
 
     explicit operator bool() const { return atom.end != 0; }
+    QTMovieReaderBuffer& buffer() const { return *cache; }
     uint32_t type() const { return atom.type; }
     uint64_t payloadOffset() const { return atom.payload; }
     uint64_t payloadSize() const { return atom.end - atom.payload; }

@@ -39,6 +39,9 @@ private:
     uint64_t cachedBlockSize = 0;
 };
 
+// The block size to use for what a file system says of itself.
+uint64_t preferredBlockSize(uint64_t fileSystemBlock, uint64_t fragment);
+
 // Opens a new file for reading and writing; throws when the path exists already.
 void createNewFile(MovieFile& file, const char* path);
 

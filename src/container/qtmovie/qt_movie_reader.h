@@ -6,8 +6,7 @@
 #include "container/qtmovie/atoms.h"
 #include "container/qtmovie/movie_file.h"
 #include "container/qtmovie/read_buffer.h"
-#include "container/qtmovie/sample_description.h"
-#include "container/qtmovie/sample_tables.h"
+#include "container/qtmovie/reader_track.h"
 
 #include <cstdint>
 #include <optional>
@@ -15,28 +14,6 @@
 #include <vector>
 
 namespace CVNQTMovie {
-
-constexpr uint32_t unsetField = 0xFFFFFFFF; // not found in the file
-
-struct ReaderTrack {
-    TrackType type = TrackType::Unknown;
-    uint32_t duration = unsetField; // in the movie's time scale
-    uint32_t timeScale = unsetField;
-    uint32_t fixedSampleSize = unsetField; // 0: each sample has its own
-    uint32_t sampleCount = unsetField;
-    uint32_t soundFormat = 0;                     // "lpcm", "raw " or "fl32" for samples without compression
-    std::optional<SampleDescription> description; // only timed metadata may lack it
-
-    SampleTable chunkOffsets;
-    SampleTable sampleSizes;
-    SampleTable syncSamples;
-    RunCursor timeToSample;
-    RunCursor sampleToChunk;
-    RunCursor compositionOffsets;
-    RunCursor edits;
-    uint64_t extensionOffset = 0; // atoms after the sample-description entry
-    uint64_t extensionSize = 0;
-};
 
 struct AudioTrackInfo {
     uint32_t channels;
@@ -78,19 +55,23 @@ public:
 private:
     friend class QTMovieReader;
 
+    struct Name {
+        uint64_t offset;
+        uint32_t length;
+    };
+
     bool findKey(uint32_t index);
 
     QTMovieReaderBuffer* cache = nullptr;
-    uint64_t keysOffset = 0;
+    uint64_t nextKey = 0;
     uint64_t keysEnd = 0;
     uint32_t keyCount = 0;
+    std::vector<Name> keys; // as far as they were needed
     uint64_t nextItem = 0;
     uint64_t itemsEnd = 0;
-    uint32_t stepsLeft = 0;
+    uint32_t stepsLeft = 0; // an item for each key
 
-    uint32_t keyIndex = 0; // from 1; 0 before the first
-    uint64_t keyOffset = 0;
-    uint64_t keyEnd = 0;
+    Name key{};
     uint64_t itemOffset = 0;
     uint64_t size = 0;
     WellKnownDataType type{};
@@ -109,8 +90,8 @@ public:
     void open(const char* path, bool noCache = false);
 
     const std::vector<ReaderTrack>& tracks() const { return trackList; }
-    uint32_t trackTimeScale(int32_t track) const;
-    uint32_t sampleCount(uint32_t track) const;
+    uint32_t trackTimeScale(uint32_t track) const { return trackList.at(track).timeScale; }
+    uint32_t sampleCount(uint32_t track) const { return trackList.at(track).sampleCount; }
     std::optional<AudioTrackInfo> getAudioTrackInfo(uint32_t track) const;
     std::optional<VideoTrackInfo> getVideoTrackInfo(uint32_t track) const;
 
@@ -136,9 +117,9 @@ public:
     AlignedSamples getMediaSamples(
         uint32_t track, uint32_t firstSample, uint32_t maximumCount, std::span<uint8_t> buffer);
 
-    uint32_t largestSampleSize(uint32_t track);
+    uint64_t largestSampleSize(uint32_t track) const;
 
-    MovieMetadataIterator movieMetadata();
+    MovieMetadataIterator movieMetadata() const; // on the first item
 
     uint32_t movieTimeScale() const { return movieScale; }
     uint32_t movieDuration() const { return duration; }
@@ -147,13 +128,17 @@ public:
     QTMovieReaderBuffer& blockCache() { return cache; } // for metadata values
 
 private:
+    void parseMovie(AtomCursor atom);
+    void parseMovieHeader(uint64_t offset);
+    void parseMetadata(AtomCursor atom);
+
     MovieFile movieFile;
     QTMovieReaderBuffer cache;
     uint64_t fileSize = 0;
     uint32_t movieScale = 0;
     uint32_t duration = 0;
     std::vector<ReaderTrack> trackList;
-    MovieMetadataIterator metadata;
+    MovieMetadataIterator metadata; // before the first item
 };
 
 } // namespace CVNQTMovie

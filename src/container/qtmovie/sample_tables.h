@@ -6,6 +6,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 namespace CVNQTMovie {
@@ -22,12 +23,14 @@ public:
     explicit operator bool() const { return cache != nullptr; }
     uint32_t count() const { return entryCount; }
     uint64_t entry(uint64_t index) const;
+
+    // Of sample sizes, which are read in larger pieces.
     uint64_t sum(uint64_t firstIndex, uint64_t count) const;
     uint32_t largest() const;
 
 private:
     template <class Visit>
-    void forEach(uint64_t firstIndex, uint64_t count, Visit visit) const;
+    void forEachSize(uint64_t firstIndex, uint64_t count, Visit visit) const;
 
     QTMovieReaderBuffer* cache = nullptr;
     uint64_t offset = 0;
@@ -37,7 +40,7 @@ private:
 
 using RunFields = std::array<uint32_t, 3>;
 
-// What one entry covers. The last entry's successor has all bits set.
+// How many samples and how much time one entry covers. The last entry's successor has all bits set.
 struct RunExtent {
     uint64_t samples;
     uint64_t time;
@@ -53,48 +56,48 @@ extern const RunKind sampleToChunkRuns;     // first chunk, samples in a chunk, 
 extern const RunKind compositionOffsetRuns; // sample count, offset
 extern const RunKind editRuns;              // duration, media time, rate
 
-// A table whose entries stand for runs of samples or stretches of time, so that the place of one follows from all
-// before it. Each entry is visited once; later look-ups start at the nearest place noted on the way.
+struct RunPosition {
+    uint64_t sample = 1;
+    uint64_t time = 0;
+};
+
+struct Run {
+    RunPosition start;
+    RunPosition end;
+    RunFields fields{};
+};
+
+// A table whose entries cover samples or time one after another, so that the place of one follows from all before it.
+// They are walked once; later look-ups start from landmarks left on the way.
 class RunCursor {
 public:
-    struct Run {
-        uint64_t firstSample = 1;
-        uint64_t sampleEnd = 1;
-        uint64_t time = 0;
-        uint64_t timeEnd = 0;
-        RunFields fields{};
-    };
-
     RunCursor() = default;
     RunCursor(QTMovieReaderBuffer& cache, uint64_t offset, uint32_t count, const RunKind& kind)
         : cache(&cache), offset(offset), entryCount(count), kind(&kind)
     {
     }
 
+    uint32_t count() const { return entryCount; }
     explicit operator bool() const { return cache != nullptr; }
-    const Run& findSample(uint64_t sample) { return find(sample, &Run::firstSample, &Run::sampleEnd); }
-    const Run& findTime(uint64_t time) { return find(time, &Run::time, &Run::timeEnd); }
+
+    // The reference holds until the next look-up.
+    const Run& findSample(uint64_t sample) { return find(sample, &RunPosition::sample); }
+    const Run& findTime(uint64_t time) { return find(time, &RunPosition::time); }
     uint64_t totalTime();
 
 private:
-    struct Landmark {
-        uint64_t firstSample;
-        uint64_t time;
-    };
-
-    const Run& find(uint64_t value, uint64_t Run::*start, uint64_t Run::*end);
-    void moveTo(uint32_t index, Landmark start);
-    void step();
+    const Run& find(uint64_t value, uint64_t RunPosition::*axis);
+    void enter(int64_t newIndex, const RunPosition& start);
 
     QTMovieReaderBuffer* cache = nullptr;
     uint64_t offset = 0;
     uint32_t entryCount = 0;
     const RunKind* kind = nullptr;
 
-    uint32_t index = 0;
-    Run run; // covers nothing until the first look-up
-    std::vector<Landmark> landmarks;
-    uint64_t total = 0;
+    int64_t index = -1;
+    Run run;
+    std::vector<RunPosition> landmarks;
+    std::optional<uint64_t> total;
 };
 
 } // namespace CVNQTMovie

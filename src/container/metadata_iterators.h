@@ -1,0 +1,45 @@
+// Walk the metadata of a clip, or of one of its frames, key by key.
+
+#pragma once
+
+#include "container/frame_metadata.h"
+#include "container/metadata_keys.h"
+#include "sidecar/metadata_entry.h"
+
+namespace zelk {
+
+class ZelkMovieReader;
+
+// Stops at the keys that have a value. The value is null when it can't be read.
+class ZelkMetadataIterator {
+public:
+    explicit ZelkMetadataIterator(ZelkMovieReader& reader);
+
+    bool atEnd() const { return current == ZelkMetadataKey::Count; }
+    ZelkMetadataKey key() const { return current; }
+    MetadataEntry value() const;
+    void next();
+
+private:
+    void skipKeysWithoutValue();
+
+    ZelkMovieReader* reader;
+    ZelkMetadataKey current{};
+};
+
+// Stops at every key.
+class ZelkMetadataPerFrameIterator {
+public:
+    explicit ZelkMetadataPerFrameIterator(const ZelkMetadataPerFrameRecord& record) : record(record) {}
+
+    bool atEnd() const { return current == ZelkMetadataPerFrameKey::Count; }
+    ZelkMetadataPerFrameKey key() const { return current; }
+    MetadataEntry value() const; // a text ends before its terminator
+    void next();
+
+private:
+    ZelkMetadataPerFrameRecord record;
+    ZelkMetadataPerFrameKey current{};
+};
+
+} // namespace zelk

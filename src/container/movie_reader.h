@@ -1,0 +1,141 @@
+// Opens a clip with all its parts, tracks and metadata, and reads its frames, its sound and its motion data.
+
+#pragma once
+
+#include "colour/camera_calibration.h"
+#include "container/frame_metadata.h"
+#include "container/metadata_keys.h"
+#include "container/motion_data.h"
+#include "container/qtmovie/qt_movie_reader.h"
+#include "sidecar/sidecar_file.h"
+
+#include <array>
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace zelk {
+
+struct ZelkTimecodeBase {
+    uint32_t startFrame = 0;
+    uint32_t rate = 0; // frames a second
+    bool dropFrame = false;
+};
+
+struct ZelkAudioTrack {
+    CVNQTMovie::AudioTrackInfo info;
+    uint32_t index;
+    uint64_t sampleCount; // as far as the movie lasts
+};
+
+// What open() found.
+struct ZelkMovieInfo {
+    std::string path;
+    uint32_t partCount = 1;
+    uint64_t frameCount = 0; // of all parts together
+    CVNQTMovie::VideoTrackInfo video{};
+    uint32_t videoTimeScale = 0; // of each part
+    uint32_t frameDuration = 0;  // in units of that scale
+    uint32_t codecVersion = 0;
+    uint32_t calibrationVariant = 1;
+    std::optional<ZelkAudioTrack> audio;
+    bool hasTimecode = false;
+    ZelkTimecodeBase timecode; // holds without a timecode track too
+    std::string cameraType;
+    CameraCalibration calibration; // always found
+    float analogGain = 1;
+    bool analogGainIsConstant = true;
+};
+
+// For looking frames up and reading them.
+enum FrameReadFlags : uint32_t {
+    acceptDroppedFrame = 1, // take the frame that is shown in its place
+    convertedFrameHeader = 2,
+    applySidecarValues = 8
+};
+
+struct ZelkFrameSample {
+    uint64_t frame = 0;      // the one that was found
+    uint32_t frameCount = 0; // how many frames of its part it is shown for
+    uint32_t part = 0;
+    uint64_t fileOffset = 0;
+    uint64_t byteCount = 0; // 0 before the first frame that was recorded
+};
+
+struct ZelkFrameRead {
+    ZelkFrameSample sample;
+    uint64_t usedSize = 0; // from the buffer's start to the end of the frame's data
+};
+
+// One thread at a time, and only after open() has succeeded. A damaged file throws std::invalid_argument, a dropped
+// frame std::out_of_range, a failure of the file system std::system_error.
+class ZelkMovieReader {
+public:
+    // The delegate may be null. Without perFrameTimeline a frame's new value in the sidecar holds for all frames.
+    void open(const std::string& path, ZelkSidecarErrorDelegate* errorDelegate, bool perFrameTimeline = true,
+        bool noCache = false);
+
+    const ZelkMovieInfo& info() const { return clip; }
+    std::string formatTimecode(uint64_t frame) const;
+    uint64_t maxFrameSize(); // bytes of the largest frame's sample
+
+    ZelkFrameSample getFrameSampleInfo(uint64_t frame, uint32_t flags);
+
+    // Reads a frame's metadata and, with a buffer, the compressed frame that follows it. A buffer of more than
+    // frameHeaderSize bytes begins and ends on a page, and has room for the sample and the rest of its first and last
+    // page. With convertedFrameHeader the frame's data stays where it was read, and the header at the buffer's start
+    // says where; without, the frame begins at the buffer's start.
+    ZelkFrameRead readFrame(
+        uint64_t frame, ZelkMetadataPerFrameRecord* record, std::span<uint8_t> buffer, uint32_t flags);
+
+    // The record with the sidecar's values for the frame.
+    ZelkMetadataPerFrameRecord applySidecarFrameMetadata(uint64_t frame, const ZelkMetadataPerFrameRecord& record);
+
+    // Samples that lie together in the file, at most maximumCount; none at the end of the sound.
+    CVNQTMovie::SampleRun getAudioSampleInfo(uint64_t firstSample, uint32_t maximumCount, std::span<uint8_t> buffer);
+
+    // All 0 when the clip has no such track.
+    uint32_t motionDataFloatsPerSample(ZelkMotionDataKind kind) const;
+    uint32_t motionDataSampleCount(ZelkMotionDataKind kind) const;
+    uint32_t motionDataTimeScale(ZelkMotionDataKind kind) const;
+
+    // The samples read, each of motionDataFloatsPerSample; none when they don't all fit.
+    uint32_t readMotionDataSamples(
+        ZelkMotionDataKind kind, uint32_t firstSample, uint32_t count, std::span<float> sampleDataOut);
+
+    // The sidecar with the file's values read.
+    ZelkSidecarFile& sidecar();
+
+    // A key's value, from the sidecar if that has one, else from the clip; null when neither has.
+    bool hasMetadata(ZelkMetadataKey key);
+    MetadataEntry metadata(ZelkMetadataKey key);
+
+private:
+    struct Part {
+        CVNQTMovie::QTMovieReader movie;
+        uint32_t videoTrack = 0;
+    };
+
+    struct MetadataItem {
+        uint64_t fileOffset = 0; // 0: the clip has no such value
+        uint64_t size = 0;
+    };
+
+    struct MotionTrack {
+        uint32_t index;
+        uint32_t floatsPerSample = 3;
+    };
+
+    ZelkMovieInfo clip;
+    std::deque<Part> parts; // the clip file first
+    std::array<MetadataItem, clipMetadataKeyCount> movieMetadata;
+    std::array<std::optional<MotionTrack>, 2> motionTracks;
+    std::optional<ZelkSidecarFile> sidecarFile;
+    std::vector<uint8_t> sampleHead; // for reads that don't want the whole frame
+    uint64_t largestSample = 0;
+};
+
+} // namespace zelk

@@ -1,0 +1,114 @@
+// Makes clips for tests, benchmarks and examples, written from the file format alone. The settings that nobody changes
+// give a short clip with everything a camera records:
+//
+//     writeClip(path, {.frames = 24, .droppedFrames = {3}});
+
+#pragma once
+
+#include "container/frame_metadata.h"
+
+#include <cstdint>
+#include <filesystem>
+#include <functional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zelk::test {
+
+using Bytes = std::vector<uint8_t>;
+
+// A value in the movie's metadata.
+struct MetadataItem {
+    std::string key = {};
+    uint32_t type = 1; // well-known type
+    Bytes value = {};
+};
+MetadataItem textItem(std::string key, std::string_view value);
+MetadataItem u16Item(std::string key, uint16_t value);
+MetadataItem u32Item(std::string key, uint32_t value);
+MetadataItem floatItem(std::string key, float value);
+MetadataItem floatPairItem(std::string key, float first, float second);
+MetadataItem blobItem(std::string key, Bytes value);
+
+// Sound as its sample description labels it. Only version 2 tells floats and signed integers apart by flags.
+struct SoundTrack {
+    uint32_t rate = 48000;
+    uint32_t channels = 2;
+    uint32_t bits = 24;
+    uint32_t version = 1;
+    std::string format = "in24";
+    bool littleEndian = true;
+    bool isFloat = false;
+    bool isSigned = true;
+
+    uint32_t bytesPerFrame() const { return channels * bits / 8; }
+};
+// What the track holds: a pattern that repeats only after a while, given by its place alone.
+Bytes soundBytes(const SoundTrack& track, uint64_t firstFrame, uint64_t frameCount);
+
+struct MotionTrack {
+    std::string stream = "gyroscope"; // or "accelerometer"
+    uint32_t rate = 200;
+    uint32_t floatsPerSample = 3;
+    bool tellsFloats = true; // otherwise a reader takes 3
+};
+float motionValue(const MotionTrack& track, uint32_t sample, uint32_t axis);
+
+struct ClipSettings {
+    uint32_t frames = 8;
+    uint32_t width = 384;
+    uint32_t height = 216;
+    uint32_t timeScale = 24; // of each part; the clip's frame rate is parts x timeScale / frameDuration
+    uint32_t frameDuration = 1;
+
+    // A frame of the clip, from its header on. Without one, frames have a header and nothing worth decoding.
+    std::function<Bytes(uint32_t frame)> frame = {};
+    std::function<ZelkMetadataPerFrameRecord(uint32_t frame)> frameMetadata = {};
+    std::set<uint32_t> droppedFrames = {};
+    uint32_t parts = 1; // the files after the first have the digits 2 to 9 at the end of their names
+
+    bool hasTimecode = true;
+    uint32_t startFrame = 86400;
+    bool dropFrame = false;
+    std::vector<SoundTrack> sound = {SoundTrack{}};
+    std::vector<MotionTrack> motion = {MotionTrack{}, MotionTrack{.stream = "accelerometer"}};
+
+    // Added to what every clip needs, or in place of it.
+    std::vector<MetadataItem> metadata = {};
+    std::set<std::string> withoutMetadata = {};
+
+    // How the file is laid out.
+    bool wideOffsets = true; // 64 bits for each chunk
+    bool headerFirst = false;
+    uint64_t alignment = 4096; // of chunks
+    uint32_t framesPerChunk = 1;
+    uint64_t holeBeforeLastFrame = 0; // takes no room on the disk
+    uint32_t movieTimeScale = 0;      // 0: that of the video
+    std::string videoFormat = "zelk";
+    uint32_t codecVersion = 1;
+    uint32_t calibrationVariant = 1;
+    std::vector<int32_t> compositionOffsets = {}; // of each frame
+    std::vector<uint32_t> syncSamples = {};       // from 1
+};
+
+// Also removes further parts that an earlier clip left under the same name.
+void writeClip(const std::filesystem::path& path, const ClipSettings& settings = {});
+
+// A frame whose header is valid and whose one tile holds the frame's number, again and again.
+Bytes placeholderFrame(uint32_t width, uint32_t height, uint32_t number, uint32_t tileBytes = 64);
+
+// The 256 bytes that stand before a frame.
+Bytes frameMetadataBlock(const ZelkMetadataPerFrameRecord& record);
+
+// For tests that damage a clip in one place.
+Bytes readFile(const std::filesystem::path& path);
+void writeFile(const std::filesystem::path& path, const Bytes& bytes);
+// Where an atom begins, such as "moov/trak:2/mdia/hdlr" for the third track's handler. Throws when there is none.
+size_t findAtom(const Bytes& file, std::string_view path);
+void put16(Bytes& file, size_t offset, uint16_t value);
+void put32(Bytes& file, size_t offset, uint32_t value);
+void put64(Bytes& file, size_t offset, uint64_t value);
+
+} // namespace zelk::test
