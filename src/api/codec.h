@@ -1,0 +1,97 @@
+// The object that a caller works through: it opens clips, holds his callback, and owns the queues of all jobs.
+
+#pragma once
+
+#include "api/configuration.h"
+#include "api/constants.h"
+#include "api/job_dispatcher.h"
+#include "api/job_queue.h"
+#include "api/manual_decoders.h"
+
+#include <string_view>
+#include <vector>
+
+namespace zelk {
+
+class ZelkCodec final : public Object<IZelkCodec> {
+public:
+    explicit ZelkCodec(IZelkFactory& factory); // starts its threads
+
+    HRESULT OpenClip(CFStringRef path, IZelkClip** clip) override;
+    HRESULT OpenClipWithAnamorphicOverride(
+        CFStringRef path, IZelkAnamorphicOverride* anamorphic, IZelkClip** clip) override;
+    HRESULT SetCallback(IZelkCallback* callback) override;
+    HRESULT PreparePipeline(uint32_t pipeline, void* context, void* commandQueue, void* userData) override;
+    HRESULT PreparePipelineForDevice(IZelkPipelineDevice* device, void* userData) override;
+    HRESULT WaitForJobs() override;
+
+    // For processing jobs; takes over the buffer set, also on failure.
+    HRESULT createProcessingJob(IZelkJob** job, IZelkFrame* frame, uint32_t jobFlags, JobProcessingMode mode,
+        IZelkPost3DLut* lut, JobBufferSet& buffers);
+
+    // Makes a job for the callback that is set now: `make(callback)` returns it. E_INVALIDARG without a callback.
+    template <class Make>
+    HRESULT createJob(IZelkJob** job, Make&& make);
+
+    // Call them with no lock held.
+    void reportSidecarWarning(IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message);
+    void reportSidecarError(IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message);
+
+    // Memory has come free: whoever waits for some tries again.
+    void notifyQueues();
+
+    // Work in progress holds the codec and keeps WaitForJobs waiting. The two end together, so that after WaitForJobs
+    // the caller's own references are the only ones.
+    void beginWork();
+    void endWork();
+
+    ZelkConfiguration& configuration() { return codecConfiguration; }
+    JobDispatcher& dispatcher() { return jobDispatcher; }
+    JobQueue& readQueue() { return readJobQueue; }
+
+private:
+    ~ZelkCodec() override;
+    HRESULT queryFurther(REFIID id, void** out) override;
+    void destroy() override;
+
+    Ref<IZelkCallback> currentCallback();
+    HRESULT preparePipeline(
+        uint32_t pipeline, void* context, void* commandQueue, void* userData, Ref<IZelkPipelineDevice> device);
+    HRESULT prepare(uint32_t pipeline, void* context, void* commandQueue);
+
+    const Ref<IZelkFactory> factory;
+
+    std::mutex callbackMutex;
+    Ref<IZelkCallback> callback;
+
+    std::mutex preparationMutex;
+    std::vector<std::pair<void*, void*>> preparations; // context and command queue of those that run
+
+    std::mutex pendingMutex;
+    std::condition_variable pendingChanged;
+    uint32_t pendingJobs = 0;
+
+    // The pipeline may use a device that the configuration holds, so it goes first.
+    ZelkConfiguration codecConfiguration;
+    JobQueue readJobQueue;
+    JobDispatcher jobDispatcher;
+
+    ZelkConstants constants;
+    ZelkManualDecoderCpu manualDecoderCpu;
+    ZelkManualDecoderGpu manualDecoderGpu;
+};
+
+template <class Make>
+HRESULT ZelkCodec::createJob(IZelkJob** job, Make&& make)
+{
+    const Ref<IZelkCallback> current = currentCallback();
+    if (job) *job = nullptr;
+    if (!current) return E_INVALIDARG;
+    if (!job) return E_POINTER;
+    return guarded([&] {
+        *job = make(current.get());
+        return S_OK;
+    });
+}
+
+} // namespace zelk

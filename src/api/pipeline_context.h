@@ -1,0 +1,57 @@
+// What a codec's pipeline was built from, and where its jobs get their buffers.
+
+#pragma once
+
+#include "api/object.h"
+#include "decode/back_end.h"
+#include "decode/decode_state.h"
+
+#include <memory>
+
+namespace zelk {
+
+class ZelkConfiguration;
+
+// Back-end libraries call the virtual operations, so their order is fixed.
+class PipelineContext {
+public:
+    virtual ~PipelineContext() = default;
+    virtual void* createResource(void* context, void* commandQueue, uint32_t size, uint32_t usage); // null: no memory
+    virtual void releaseResource(void* context, void* commandQueue, void* resource);
+    virtual void flush(void* context, void* commandQueue); // frees what the library's own manager keeps for reuse
+
+    // Takes over what the configuration says now.
+    HRESULT setUp(ZelkConfiguration& configuration);
+    void reset();
+
+    // Host memory from the resource manager, in whole pages; null when there is none.
+    void* allocateScratch(uint32_t size);
+    void freeScratch(void* pointer);
+
+    // Frees what the set owns and empties it, except for the decode state, the bitstream and the two handles.
+    void releaseBuffers(JobBufferSet& buffers);
+    // The same, and all the rest.
+    void releaseBufferSet(JobBufferSet& buffers);
+
+    // Constant between setUp and reset.
+    DecoderServices* services = nullptr;
+    InstructionSetServices* instructionSetServices = nullptr;
+    void* context = nullptr;
+    void* commandQueue = nullptr;
+    uint32_t pipeline = code("cpub");
+    uint32_t resourceType = code("cpub");
+    uint32_t cpuThreadCount = 0;
+
+    struct ReleasePipeline {
+        void operator()(DecoderPipeline* pipeline) const { pipeline->release(); }
+    };
+    std::unique_ptr<DecoderPipeline, ReleasePipeline> decoderPipeline; // none for "cpub"
+
+private:
+    void releaseBuffer(const JobBufferSet& set, JobBuffer& buffer, uint32_t mapping);
+
+    Ref<IZelkResourceManager> resourceManager;
+    bool ownsResourceManager = false;
+};
+
+} // namespace zelk
