@@ -60,7 +60,7 @@ public:
     bool setPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry);
 
 private:
-    void report(std::string_view path, std::string_view message) const;
+    const MetadataEntry* entryInForce(uint64_t frame, ZelkMetadataPerFrameKey key) const;
 
     std::string path_;
     ZelkSidecarClip clip_;

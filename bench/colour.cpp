@@ -1,0 +1,49 @@
+// Building a block of processing parameters for each gamma, and finding one that is there.
+
+#include "colour/names.h"
+#include "colour/processing_parameter_cache.h"
+
+#include <benchmark/benchmark.h>
+#include <memory>
+
+namespace {
+
+using namespace zelk;
+
+ProcessingKey keyForGamma(uint32_t gamma)
+{
+    ProcessingKey key;
+    key.cameraModelId = 5;
+    key.whiteBalanceKelvin = 5600;
+    key.iso = 400;
+    key.gamma = gamma;
+    key.toneCurve = {1.4f, 1.1f, 0.5f, 0.8f, 1.2f, 0, 1};
+    return key;
+}
+
+void build(benchmark::State& state)
+{
+    ProcessingKey key = keyForGamma(static_cast<uint32_t>(state.range(0)));
+    state.SetLabel(gammaNames[key.gamma]);
+    const auto parameters = std::make_unique<ProcessingParameters>();
+    for (auto _ : state) {
+        key.exposure = key.exposure < 2 ? key.exposure + 0.01f : -2;
+        benchmark::DoNotOptimize(buildProcessingParameters(*parameters, key));
+    }
+}
+BENCHMARK(build)->DenseRange(0, gammaNames.size() - 1)->Unit(benchmark::kMicrosecond);
+
+/// Each look-up asks for the key that was used longest ago, the last that the search comes to.
+void findInFullCache(benchmark::State& state)
+{
+    ProcessingKey key = keyForGamma(filmGamma);
+    for (auto _ : state) {
+        key.asShotTint = static_cast<int16_t>((key.asShotTint + 1) % state.range(0));
+        benchmark::DoNotOptimize(lookupProcessingParameters(key));
+    }
+}
+BENCHMARK(findInFullCache)->Arg(1)->Arg(32);
+
+} // namespace
+
+BENCHMARK_MAIN();

@@ -1,0 +1,72 @@
+// Cuts JSON text into tokens. Comments are allowed, and a string can be passed over without being kept.
+
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <istream>
+#include <string>
+#include <string_view>
+
+namespace zelk {
+
+enum class JsonToken : char {
+    End, // also of a text that breaks off inside a token, or right after a number
+    Error,
+    Null,
+    Boolean,
+    Number,
+    String,
+    Key, // a string that names a member: only the parser can tell
+    SkippedString,
+    StartMap = '{',
+    EndMap = '}',
+    StartArray = '[',
+    EndArray = ']',
+    Colon = ':',
+    Comma = ','
+};
+
+class JsonLexer {
+public:
+    static constexpr size_t longestToken = 65536;
+
+    explicit JsonLexer(std::istream& input) : input_(input) {}
+
+    // With skipString, a string is passed over and may hold anything but a quote. Throws std::bad_alloc at a token
+    // that is too long and std::system_error when the input can't be read.
+    JsonToken next(bool skipString = false);
+
+    const std::string& text() const { return text_; } // of the last number, or the last string decoded
+    uint64_t bytesConsumed() const { return chunkOffset_ + position_; }
+    uint64_t skippedOffset() const { return skippedOffset_; } // of the last string passed over, 0 when there was none
+    uint64_t line() const { return line_; }                   // on which the last token ends
+
+private:
+    static constexpr int endOfText = -1;
+
+    int peek();
+    int take();
+    void keep();
+    bool skipSpace();
+    bool skipComment();
+    void skipToQuote();
+    JsonToken readToken();
+    JsonToken readLiteral(std::string_view literal, JsonToken token);
+    JsonToken readNumber();
+    bool readDigits();
+    JsonToken readString();
+    bool readEscape();
+
+    std::istream& input_;
+    std::array<char, 65536> chunk_;
+    size_t chunkSize_ = 0;
+    size_t position_ = 0; // in the chunk
+    uint64_t chunkOffset_ = 0;
+    uint64_t skippedOffset_ = 0;
+    uint64_t line_ = 1;
+    bool atEnd_ = false;
+    std::string text_;
+};
+
+} // namespace zelk

@@ -1,0 +1,69 @@
+// Numbers to text and lines of three numbers to triplets.
+
+#include "sidecar/lut_text.h"
+
+#include <array>
+#include <charconv>
+#include <cstring>
+#include <fast_float/fast_float.h>
+#include <string_view>
+#include <vector>
+
+namespace zelk {
+namespace {
+
+using Triplet = std::array<float, 3>;
+
+// Characters that begin no number are passed over, and so is what follows a number up to the next blank.
+bool readTriplet(std::string_view line, Triplet& triplet)
+{
+    size_t count = 0;
+    for (size_t start = 0; (start = line.find_first_of("0123456789-.ein", start)) != line.npos; ++count) {
+        if (count == triplet.size()) return false;
+        const auto [end, error] =
+            fast_float::from_chars(line.data() + start, line.data() + line.size(), triplet[count]);
+        if (error != std::errc()) return false;
+        start = line.find_first_of(" \t", size_t(end - line.data()));
+        if (start == line.npos) start = line.size();
+    }
+    return count == triplet.size();
+}
+
+} // namespace
+
+void appendNumber(std::string& text, float number, int decimals)
+{
+    std::array<char, 64> digits; // the largest number has 39 before the point
+    const auto end =
+        std::to_chars(digits.begin(), digits.end(), double(number), std::chars_format::fixed, decimals).ptr;
+    text.append(digits.begin(), end);
+}
+
+void appendTriplet(std::string& text, const float* triplet, int decimals)
+{
+    for (int channel = 0; channel < 3; ++channel) {
+        if (channel > 0) text += ' ';
+        appendNumber(text, triplet[channel], decimals);
+    }
+}
+
+std::string readLutTriplets(std::istream& input, uint64_t size)
+{
+    // Only lines that are there take memory, whatever the size claims.
+    std::vector<Triplet> lines;
+    std::string line;
+    for (bool isLast = false; lines.size() < size * size * size;) {
+        if (isLast || !std::getline(input, line)) return {};
+        const size_t quote = line.find('"');
+        isLast = quote != line.npos;
+        if (!readTriplet(std::string_view(line).substr(0, quote), lines.emplace_back())) return {};
+    }
+
+    std::string bytes(lines.size() * sizeof(Triplet), '\0');
+    auto next = lines.cbegin();
+    visitLutLines(
+        size, [&](uint64_t position) { std::memcpy(&bytes[position * sizeof(Triplet)], &*next++, sizeof(Triplet)); });
+    return bytes;
+}
+
+} // namespace zelk
