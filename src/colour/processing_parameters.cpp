@@ -8,6 +8,7 @@
 #include "colour/white_balance.h"
 
 #include <algorithm>
+#include <cmath>
 #include <optional>
 
 namespace zelk {
@@ -24,11 +25,13 @@ struct IsoSelection {
     const IsoLevelEntry* level;
 };
 
-/// The entries for an ISO at its analog gain, or else those of each by itself.
+/// The entries for an ISO at its analog gain, or else those of each by itself. Damaged frame metadata may hold a gain
+/// that is none; the ISO then decides alone.
 std::optional<IsoSelection> selectIso(
     const CameraCalibrationTable& table, const ColourScienceData& data, uint32_t iso, float analogGain)
 {
-    if (const IsoEntry* entry = findIsoEntryForGain(table, iso, analogGain))
+    const bool isGain = std::isfinite(analogGain) && analogGain > 0;
+    if (const IsoEntry* entry = isGain ? findIsoEntryForGain(table, iso, analogGain) : findIsoEntry(table, iso))
         return IsoSelection{&data.analogGains[entry->analogGainIndex], &data.isoLevels[entry->isoLevelIndex]};
     const AnalogGainEntry* gain = findAnalogGainEntry(data, analogGain);
     const IsoEntry* entry = findIsoEntry(table, iso);

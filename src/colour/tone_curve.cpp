@@ -139,7 +139,7 @@ void tabulateArc(std::span<float> table, size_t first, size_t end, const Arc& ar
         } else if (x >= arc[3].x) {
             table[i] = static_cast<float>(arc[3].y);
         } else {
-            const double guess = t > 0 ? 2 * t - previous : (x - arc[0].x) / width;
+            const double guess = t > 0 ? std::min(2 * t - previous, 1.0) : (x - arc[0].x) / width;
             previous = t;
             t = solveArc(arc, x, guess);
             table[i] = static_cast<float>(ordinate(arc, t));

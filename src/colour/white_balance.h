@@ -4,7 +4,9 @@
 
 #include "colour/camera_calibration.h"
 #include "colour/matrix3.h"
+#include "colour/names.h"
 
+#include <array>
 #include <cstdint>
 #include <optional>
 
@@ -24,6 +26,19 @@ struct GamutChromaticities {
     Chromaticity blue;
     Chromaticity white;
 };
+
+/// In the order of gamutNames.
+extern const std::array<GamutChromaticities, gamutNames.size()> gamutChromaticityTable;
+
+/// A line of equal colour temperature across the locus of black bodies, in the CIE 1960 uv diagram.
+struct IsotemperatureLine {
+    float mired;
+    float u;
+    float v;
+    float slope;
+};
+
+extern const std::array<IsotemperatureLine, 31> robertsonIsotemperatureTable;
 
 Chromaticity kelvinTintToXy(uint32_t kelvin, int32_t tint);
 
