@@ -3,6 +3,8 @@
 
 #pragma once
 
+#include "corvantine_raw_api.h"
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -95,21 +97,19 @@ void fillOutputKernelParams(
     OutputKernelParams& params, const ProcessingParameters& processing, const OutputRequest& request);
 
 struct OutputKernelFlags {
-    enum : uint32_t {
-        HighlightRecovery = 1,
-        Saturation = 2,
-        FlipVertical = 4,
-        Post3DLut = 8,
-        GamutCompression = 16,
-        ChromaRollOff = 32,
-        FullResolution = 64,
-        Count = 128
-    };
+    static constexpr uint32_t HighlightRecovery = 1;
+    static constexpr uint32_t Saturation = 2;
+    static constexpr uint32_t FlipVertical = 4;
+    static constexpr uint32_t Post3DLut = 8;
+    static constexpr uint32_t GamutCompression = 16;
+    static constexpr uint32_t ChromaRollOff = 32; ///< for the cell layouts only
+    static constexpr uint32_t FullResolution = 64;
+    static constexpr uint32_t Count = 128;
 };
 
 /// In the order of the table columns.
-constexpr std::array<std::array<char, 5>, 9> outputFormats{
-    {{"rgba"}, {"bgra"}, {"16il"}, {"16al"}, {"16la"}, {"16pl"}, {"f32s"}, {"f32p"}, {"f32a"}}};
+constexpr std::array outputFormats{code("rgba"), code("bgra"), code("16il"), code("16al"), code("16la"), code("16pl"),
+    code("f32s"), code("f32p"), code("f32a")};
 
 /// Converts the plane rows from rect.y + bandIndex * bandRows on and writes the output rows made from them, no other
 /// byte. Bands of one frame may run at the same time. Any width and any place of the rectangle will do; with an

@@ -1,0 +1,151 @@
+// Speed of the output kernels on one core: every option alone and all together, every row source and every format, each
+// beside a copy of as many bytes as the kernel reads and writes.
+
+#include "kernels/output_kernel.h"
+
+#include <benchmark/benchmark.h>
+#include <cmath>
+#include <cstring>
+#include <memory>
+#include <random>
+#include <string>
+#include <vector>
+
+using namespace zelk;
+
+namespace {
+
+constexpr uint32_t width = 3840, height = 2160, stride = width + 32, rows = height + 32, bandRows = 8;
+constexpr uint32_t lutSize = 33;
+
+/// A soft picture with some noise, as a camera gives it.
+struct Frame {
+    std::vector<uint16_t> plane0;
+    std::vector<int16_t> plane1, plane2;
+    std::vector<float> lut3d;
+    std::vector<uint8_t> output, copySource;
+
+    Frame()
+        : plane0(stride * rows),
+          plane1(plane0.size()),
+          plane2(plane0.size()),
+          lut3d(3 * lutSize * lutSize * lutSize),
+          output(size_t(width) * height * 16),
+          copySource(output.size(), 1)
+    {
+        std::minstd_rand random;
+        for (uint32_t i = 0; i < plane0.size(); ++i) {
+            const float x = float(i % stride) / stride, y = float(i / stride) / rows;
+            const int noise = int(random() % 16);
+            plane0[i] = uint16_t(1500 + 1000 * std::sin(9 * x + 5 * y) + 300 * std::sin(40 * y) + noise);
+            plane1[i] = int16_t(200 * std::sin(7 * x) + noise);
+            plane2[i] = int16_t(200 * std::cos(8 * y) - noise);
+        }
+        for (size_t i = 0; i < lut3d.size(); ++i) lut3d[i] = float(i % lutSize) / lutSize;
+    }
+};
+
+std::unique_ptr<OutputKernelParams> makeParams(uint32_t format, uint32_t flags, uint32_t mode)
+{
+    auto params = std::make_unique<OutputKernelParams>();
+    params->curveSlope = 4;
+    params->curveOffset = 128;
+    params->curveQuadratic = 0.0035f;
+    params->curveLinear = 1.5f;
+    params->curveConstant = 340;
+    params->curveKnee = 96;
+    params->curveColourOffset = 512;
+    params->inputLevel0 = params->inputLevel1 = 512;
+    params->gradientFloor = 30;
+    params->saturationFactor = -0.1f;
+    params->lutScale = flags & OutputKernelFlags::HighlightRecovery ? 0.0625f : 0.5f;
+    params->colourMatrix = {1.6f, -0.4f, -0.2f, 1.4f, 0, -0.5f};
+    params->compressionMatrix = {1.37f, -0.29f, -0.07f, 1.15f, 0.09f, -0.37f};
+    params->channelGain = {1.9f, 1, 1.5f};
+    params->channelOffset = {-460, 0, -256};
+    params->planeRect = {width, height, 16, 16};
+    params->chromaPlaneRect = {width / 2, height / 2, 8, 8};
+    params->colourSubsampleX = params->colourSubsampleY = 2;
+    params->planeRows = rows;
+    params->cellWeightsA.fill(0.25f);
+    params->cellWeightsB.fill(0.25f);
+    params->highlightScale = 10.f / 65535;
+    params->highlightOffset = -9;
+    params->highlightPasses = {{{1, 2, 1.9f, 1.5f}, {2, 1, 1.27f, 0.67f}}};
+    params->gamutParams = {1 / 700.f, 0, 0.34375f, 0.375f, 3.5555556f, 0.5714286f};
+    params->rollOffParams = {0, 0.02f, 0.5f, -0.5f, -0.2f, -0.3f};
+    params->anamorphicMode = mode;
+    const bool floats = format >= 6 || flags & (OutputKernelFlags::Saturation | OutputKernelFlags::Post3DLut);
+    for (uint32_t i = 0; i < 32768; ++i) {
+        const float value = std::sqrt(float(i) / 32767);
+        const uint8_t narrow = uint8_t(value * 255);
+        const uint16_t wide = uint16_t(value * 65535);
+        if (floats)
+            std::memcpy(&params->outputLut[4 * i], &value, 4);
+        else if (format >= 2)
+            std::memcpy(&params->outputLut[2 * i], &wide, 2);
+        else
+            std::memcpy(&params->outputLut[i], &narrow, 1);
+    }
+    return params;
+}
+
+constexpr uint32_t pixelBytes[]{4, 4, 6, 8, 8, 6, 12, 12, 16};
+constexpr const char* formatNames[]{"rgba", "bgra", "16il", "16al", "16la", "16pl", "f32s", "f32p", "f32a"};
+
+void report(benchmark::State& state, size_t pixels)
+{
+    state.counters["Mpixel/s"] =
+        benchmark::Counter(double(pixels) / 1e6, benchmark::Counter::kIsIterationInvariantRate);
+}
+
+void addKernel(const std::string& name, bool cells, uint32_t flags, uint32_t format, uint32_t mode = 0)
+{
+    static Frame frame;
+    const bool halfPlanes = mode == 0 && (cells || flags & OutputKernelFlags::FullResolution);
+    constexpr uint32_t groupRows[]{1, 4, 3, 5, 9, 2}, outputRows[]{1, 3, 2, 3, 5, 1};
+    const size_t pixels = size_t(width) * (height / groupRows[mode] * outputRows[mode]);
+    const size_t bytes = size_t(width) * height * (halfPlanes ? 3 : 6) + pixels * pixelBytes[format];
+    benchmark::RegisterBenchmark((name + ", kernel").c_str(), [=](benchmark::State& state) {
+        const auto params = makeParams(format, flags, mode);
+        const auto kernel = (cells ? CellPlaneKernels : ThreePlaneKernels)[flags * 9 + format];
+        const OutputRect rect{16, 16, width, height};
+        const uint32_t band = mode == 0 ? bandRows : 4 * groupRows[mode];
+        for (auto _ : state)
+            for (uint32_t i = 0; i < height / band; ++i)
+                kernel(frame.output.data(), params.get(), frame.plane0.data(), frame.plane1.data(), frame.plane2.data(),
+                    &rect, stride, uint16_t(i), uint16_t(band), frame.lut3d.data(), lutSize);
+        report(state, pixels);
+    });
+    benchmark::RegisterBenchmark((name + ", copy").c_str(), [=](benchmark::State& state) {
+        for (auto _ : state) {
+            std::memcpy(frame.output.data(), frame.copySource.data(), bytes / 2);
+            benchmark::ClobberMemory();
+        }
+        report(state, pixels);
+    });
+}
+
+} // namespace
+
+int main(int argc, char** argv)
+{
+    using Flags = OutputKernelFlags;
+    for (uint32_t format = 0; format < 9; ++format)
+        addKernel(std::string("three planes, ") + formatNames[format], false, 0, format);
+    constexpr std::pair<const char*, uint32_t> options[]{{"highlight recovery", Flags::HighlightRecovery},
+        {"saturation", Flags::Saturation}, {"flip", Flags::FlipVertical}, {"3D LUT", Flags::Post3DLut},
+        {"gamut compression", Flags::GamutCompression}, {"all options", 127 - Flags::FullResolution}};
+    for (const auto& [name, flags] : options) addKernel(std::string("three planes, rgba, ") + name, false, flags, 0);
+    addKernel("three planes at full scale, rgba", false, Flags::FullResolution, 0);
+    for (uint32_t mode = 1; mode <= 5; ++mode)
+        addKernel("three planes, rgba, anamorphic mode " + std::to_string(mode), false, 0, 0, mode);
+    for (uint32_t format : {0, 2, 6})
+        addKernel(std::string("cells at full scale, ") + formatNames[format], true, Flags::FullResolution, format);
+    addKernel("cells at full scale, rgba, chroma roll-off", true, Flags::FullResolution | Flags::ChromaRollOff, 0);
+    addKernel("cells at full scale, rgba, all options", true, 127, 0);
+    addKernel("cells at reduced scale, rgba", true, 0, 0);
+
+    benchmark::Initialize(&argc, argv);
+    benchmark::RunSpecifiedBenchmarks();
+}

@@ -1,0 +1,45 @@
+// The camera's input curve, from decoded samples to linear values on 16 bits, and the two bounds that all pixel
+// arithmetic uses.
+
+#pragma once
+
+#include "kernels/output_kernel.h"
+
+#include <cmath>
+
+namespace zelk {
+
+// A value that is no number stays as it is.
+inline float atLeast(float value, float bound)
+{
+    return value < bound ? bound : value;
+}
+inline float atMost(float value, float bound)
+{
+    return value > bound ? bound : value;
+}
+
+struct InputCurve {
+    float slope, offset;
+    float quadratic, linear, constant;
+    float knee;
+
+    explicit InputCurve(const OutputKernelParams& params)
+        : slope(params.curveSlope),
+          offset(params.curveOffset),
+          quadratic(params.curveQuadratic),
+          linear(params.curveLinear),
+          constant(params.curveConstant),
+          knee(params.curveKnee)
+    {
+    }
+
+    float operator()(float value) const
+    {
+        const float low = std::fma(slope, value, offset);
+        const float high = std::fma(std::fma(quadratic, value, linear), value, constant);
+        return value >= knee ? high : low;
+    }
+};
+
+} // namespace zelk

@@ -1,0 +1,167 @@
+// The output kernels. They are all one function: an entry of the tables only names the layout, options and format.
+
+#include "kernels/output_kernel.h"
+#include "kernels/packer.h"
+#include "kernels/stage_chain.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace zelk {
+namespace {
+
+using Flags = OutputKernelFlags;
+
+struct Variant {
+    bool cells;
+    uint32_t flags;
+    uint32_t format;
+
+    bool has(uint32_t options) const { return flags & options; }
+};
+
+struct Call {
+    std::byte* output;
+    const OutputKernelParams& params;
+    DecodedPlanes planes;
+    const OutputRect& rect;
+    const float* lut3dData;
+    uint32_t lut3dSize;
+};
+
+/// The inputs of an output row's pixels from a column on; returns how many.
+int loadPixels(const Variant& variant, const Call& call, int outputRow, int outputColumn, PixelStrip& pixels)
+{
+    const auto& [output, params, planes, rect, lut3dData, lut3dSize] = call;
+    const uint32_t mode = params.anamorphicMode;
+    const bool full = variant.has(Flags::FullResolution), cells = variant.cells && mode == 0;
+    int row = int(rect.y) + outputRow, column = int(rect.x) + outputColumn;
+    if (cells) {
+        row = int(params.planeRect.y) + outputRow + !full;
+        column = int(params.planeRect.x) + outputColumn + !full;
+    }
+    // Pixels beyond the planes repeat the last one inside.
+    row = std::min(row, planes.rows - 1);
+    column = std::min(column, planes.stride - 1);
+    int count = stripLength;
+    if (mode != 0) {
+        loadSqueezed(planes, rect, mode, outputRow, column, pixels);
+    } else if (cells) {
+        count = loadCells(params, planes, full, row, column, pixels);
+    } else if (full) {
+        count = loadRebuilt(params, planes, row, column, pixels);
+    } else {
+        loadSamples(planes, row, column, pixels);
+    }
+    for (int inside = planes.stride - column; inside < count; ++inside)
+        for (auto& values : pixels.values) values[inside] = values[inside - 1];
+    return count;
+}
+
+template <class Sample>
+constexpr bool isFloat = std::is_same_v<Sample, float>;
+
+template <class Sample>
+Sample toSample(float value)
+{
+    if constexpr (isFloat<Sample>) return value;
+    constexpr float highest = std::numeric_limits<Sample>::max();
+    return Sample(int(std::nearbyint(atMost(value > 0 ? value : 0, highest))));
+}
+
+/// From the inputs of a strip to its finished values.
+template <class Sample>
+void develop(const Variant& variant, const Call& call, PixelStrip& pixels, FinishedStrip<Sample>& finished)
+{
+    const OutputKernelParams& params = call.params;
+    const bool recover = variant.has(Flags::HighlightRecovery),
+               finish = variant.has(Flags::Saturation | Flags::Post3DLut);
+    if (!variant.cells) {
+        rebuildThreePlaneChannels(params, pixels);
+    } else {
+        if (variant.has(Flags::ChromaRollOff)) rollOffChroma(params, pixels);
+        const bool fused = isFloat<Sample> && !recover && !finish && !variant.has(Flags::GamutCompression);
+        (fused ? rebuildCellChannels<true> : rebuildCellChannels<false>)(pixels);
+    }
+    if (recover) recoverHighlights(params, pixels);
+    (variant.has(Flags::GamutCompression) ? applyMatrix<true> : applyMatrix<false>)(params, recover ? INFINITY : 65535,
+        pixels);
+
+    if (!finish && !isFloat<Sample>) return lookUp(params, pixels, finished);
+    if (isFloat<Sample> || (variant.cells && sizeof(Sample) == 2))
+        interpolateCurve(params, pixels);
+    else
+        lookUp(params, pixels, pixels.values);
+    float scale = 1;
+    if (variant.has(Flags::Saturation)) {
+        constexpr float fullRange = 0x1.2b404ap+0f;
+        const float range = variant.has(Flags::Post3DLut) || isFloat<Sample> ? fullRange
+                            : sizeof(Sample) == 2                            ? 0x1.2b3f1ep+16f
+                                                                             : 0x1.2a150ap+8f;
+        saturate(params.saturationFactor, range, pixels);
+    }
+    if (variant.has(Flags::Post3DLut)) {
+        apply3DLut(call.lut3dData, call.lut3dSize, pixels);
+        if (!isFloat<Sample>) scale = std::numeric_limits<Sample>::max();
+    }
+    for (int c = 0; c < 3; ++c)
+        for (int i = 0; i < stripLength; ++i) finished[c][i] = toSample<Sample>(pixels.values[c][i] * scale);
+}
+
+constexpr std::array<PixelLayout, outputFormats.size()> layouts{
+    {{4, false}, {4, true}, {3, false}, {4, false}, {4, true}, {1, false}, {3, false}, {1, false}, {4, true}}};
+
+template <class Sample>
+void convertRows(const Variant& variant, const Call& call, uint32_t firstRow, uint32_t endRow, uint32_t outputRows)
+{
+    const uint32_t width = call.rect.width;
+    for (uint32_t row = firstRow; row < endRow; ++row) {
+        const uint32_t place = variant.has(Flags::FlipVertical) ? outputRows - 1 - row : row;
+        for (uint32_t column = 0; column < width;) {
+            PixelStrip pixels;
+            FinishedStrip<Sample> finished;
+            const uint32_t count = std::min<uint32_t>(loadPixels(variant, call, row, column, pixels), width - column);
+            develop<Sample>(variant, call, pixels, finished);
+            pack(layouts[variant.format], finished, count, call.output, size_t(place) * width + column,
+                size_t(outputRows) * width);
+            column += count;
+        }
+    }
+}
+
+void convertBand(const Variant& variant, const Call& call, uint32_t bandIndex, uint32_t bandRows)
+{
+    const auto [planeRows, groupRows] = rowGroups[call.params.anamorphicMode];
+    const uint32_t outputRows = call.rect.height / planeRows * groupRows, rows = bandRows / planeRows * groupRows;
+    const uint32_t firstRow = bandIndex * rows, endRow = std::min(firstRow + rows, outputRows);
+    const auto convert = variant.format < 2   ? convertRows<uint8_t>
+                         : variant.format < 6 ? convertRows<uint16_t>
+                                              : convertRows<float>;
+    convert(variant, call, firstRow, endRow, outputRows);
+}
+
+template <bool cells, uint32_t index>
+void outputKernel(uint8_t* output, const OutputKernelParams* params, const uint16_t* plane0, const int16_t* plane1,
+    const int16_t* plane2, const OutputRect* rect, uint16_t planeStride, uint16_t bandIndex, uint16_t bandRows,
+    const float* lut3dData, uint32_t lut3dSize)
+{
+    const Variant variant{cells, index / outputFormats.size(), index % outputFormats.size()};
+    const int planeRows = params->planeRows ? int(params->planeRows) : 1 << 30;
+    convertBand(variant,
+        {reinterpret_cast<std::byte*>(output), *params, {plane0, plane1, plane2, planeStride, planeRows}, *rect,
+            lut3dData, lut3dSize},
+        bandIndex, bandRows);
+}
+
+template <bool cells, size_t... index>
+constexpr OutputKernelTable makeTable(std::index_sequence<index...>)
+{
+    return {outputKernel<cells, index>...};
+}
+
+} // namespace
+
+constinit const OutputKernelTable ThreePlaneKernels = makeTable<false>(std::make_index_sequence<1152>());
+constinit const OutputKernelTable CellPlaneKernels = makeTable<true>(std::make_index_sequence<1152>());
+
+} // namespace zelk

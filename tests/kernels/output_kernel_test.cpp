@@ -1,0 +1,185 @@
+// All output kernels against the plain version, on small pictures: every option, format, layout and anamorphic mode,
+// any width and place of the crop, any division into bands, and nothing written outside the picture.
+
+#include "kernels/output_kernel.h"
+#include "plain_kernel.h"
+
+#include <cmath>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <memory>
+#include <random>
+
+namespace zelk::test {
+namespace {
+
+using Flags = OutputKernelFlags;
+
+constexpr int planeWidth = 96, planeHeight = 40;
+
+/// Planes of their exact size, so that the address sanitizer sees any read beyond them.
+struct Frame {
+    std::vector<uint16_t> plane0;
+    std::vector<int16_t> plane1, plane2;
+
+    Frame(bool halfPlanes, bool fullRows)
+        : plane0(planeWidth * planeHeight),
+          plane1(plane0.size() / (halfPlanes ? fullRows ? 2 : 4 : 1)),
+          plane2(plane1.size())
+    {
+        std::minstd_rand random(7);
+        for (size_t i = 0; i < plane0.size(); ++i) {
+            const bool wild = random() % 16 == 0; // a few values that no camera gives
+            plane0[i] = uint16_t(wild ? random() : 1500 + 1400 * std::sin(double(i % planeWidth) / 9) + random() % 64);
+        }
+        for (auto* plane : {&plane1, &plane2})
+            for (int16_t& sample : *plane) sample = int16_t(random() % 16 == 0 ? random() : random() % 400 - 200);
+    }
+    Planes planes() const { return {plane0.data(), plane1.data(), plane2.data(), planeWidth, planeHeight}; }
+};
+
+std::vector<float> makeLut3D(uint32_t size)
+{
+    std::vector<float> lut(3 * size * size * size);
+    std::minstd_rand random(3);
+    for (float& value : lut) value = float(random() % 1200) / 1000 - 0.1f;
+    return lut;
+}
+
+std::unique_ptr<OutputKernelParams> makeParams(const Options& options, uint32_t mode = 0)
+{
+    auto params = std::make_unique<OutputKernelParams>();
+    const float scale = options.has(Flags::HighlightRecovery) ? 0.0625f : 0.5f;
+    params->colourSitePhase = options.format & 3;
+    params->curveSlope = 4;
+    params->curveOffset = 128.5f;
+    params->curveQuadratic = 0.0035f;
+    params->curveLinear = 1.7f;
+    params->curveConstant = 317.3f;
+    params->curveKnee = 96;
+    params->curveColourOffset = 512.75f;
+    params->gradientFloor = 30;
+    params->saturationFactor = -0.1f;
+    params->lutScale = scale;
+    params->inputLevel0 = 512;
+    params->inputLevel1 = 256;
+    params->colourMatrix = {1.6f, -0.4f, -0.2f, 1.4f, 0.05f, -0.5f};
+    params->compressionMatrix = {1.37f, -0.29f, -0.07f, 1.15f, 0.09f, -0.37f};
+    params->channelGain = {1.9f, 1, 1.5f};
+    params->channelOffset = {-716.8f, -256, -512};
+    params->colourSubsampleX = params->colourSubsampleY = 2;
+    params->planeRows = planeHeight;
+    for (size_t i = 0; i < 20; ++i) {
+        params->cellWeightsA[i] = 0.1f + float(i % 4) / 10;
+        params->cellWeightsB[i] = 0.4f - float(i % 4) / 10;
+    }
+    params->highlightScale = 10.f / 40000;
+    params->highlightOffset = -9;
+    params->highlightPasses = {{{1, 2, 1.9f, 1.5f}, {2, 1, 1.27f, 0.67f}}};
+    params->gamutParams = {1 / 700.f, 0, 0.34375f, 0.375f, 3.5555556f, 0.5714286f};
+    params->rollOffParams = {0, 0.02f, 0.5f, -0.5f, -0.2f, -0.3f};
+    params->anamorphicMode = mode;
+    const bool floats = options.format >= 6 || options.has(Flags::Saturation | Flags::Post3DLut);
+    for (size_t i = 0; i < 32768; ++i) {
+        const float value = std::sqrt(float(i) / 32767);
+        const uint8_t narrow = uint8_t(value * 255);
+        const uint16_t wide = uint16_t(value * 65535);
+        if (floats)
+            std::memcpy(&params->outputLut[4 * i], &value, 4);
+        else if (options.format >= 2)
+            std::memcpy(&params->outputLut[2 * i], &wide, 2);
+        else
+            std::memcpy(&params->outputLut[i], &narrow, 1);
+    }
+    return params;
+}
+
+void setRect(OutputKernelParams& params, const OutputRect& rect)
+{
+    params.planeRect = {rect.width, rect.height, rect.x, rect.y};
+    params.chromaPlaneRect = {rect.width / 2, rect.height / 2, rect.x / 2, rect.y / 2};
+}
+
+/// The kernel's picture, made in bands, last one first; fails when a byte around it changes.
+std::vector<uint8_t> run(const Options& options, const OutputKernelParams& params, const Planes& planes,
+    const OutputRect& rect, const Lut3D& lut, uint32_t bandRows, size_t size)
+{
+    constexpr size_t guard = 64;
+    std::vector<uint8_t> output(size + 2 * guard + 1, 0xA5);
+    uint8_t* const picture = output.data() + guard + 1; // any alignment will do
+    const OutputKernel kernel =
+        (options.cells ? CellPlaneKernels : ThreePlaneKernels)[options.flags * 9 + options.format];
+    for (int band = int((rect.height + bandRows - 1) / bandRows) - 1; band >= 0; --band)
+        kernel(picture, &params, planes.plane0, planes.plane1, planes.plane2, &rect, uint16_t(planes.stride),
+            uint16_t(band), uint16_t(bandRows), lut.data, lut.size);
+    for (size_t i = 0; i < output.size(); ++i)
+        if ((i <= guard || i > guard + size) && output[i] != 0xA5)
+            ADD_FAILURE() << "wrote at byte " << int(i - guard - 1);
+    return {picture, picture + size};
+}
+
+bool hasHalfPlanes(const Options& options, uint32_t mode)
+{
+    return mode == 0 && (options.cells || options.has(Flags::FullResolution));
+}
+
+std::string name(const Options& options, uint32_t mode)
+{
+    return std::string(options.cells ? "cells" : "three planes") + ", flags " + std::to_string(options.flags) +
+           ", format " + std::to_string(options.format) + ", mode " + std::to_string(mode);
+}
+
+constexpr uint32_t groupRows[]{1, 4, 3, 5, 9, 2};
+
+TEST(OutputKernel, EveryEntryGivesThePlainPicture)
+{
+    const std::vector<float> cube = makeLut3D(5);
+    const Lut3D lut{cube.data(), 5};
+    const Frame full(false, false), half(true, false);
+    const OutputRect rect{8, 6, 41, 20};
+    for (const bool cells : {false, true})
+        for (uint32_t flags = 0; flags < Flags::Count; ++flags)
+            for (uint32_t format = 0; format < 9; ++format) {
+                const Options options{cells, flags, format};
+                const auto params = makeParams(options);
+                setRect(*params, rect);
+                for (uint32_t mode = 0; mode < 6; ++mode) {
+                    params->anamorphicMode = mode;
+                    const Planes planes = (hasHalfPlanes(options, mode) ? half : full).planes();
+                    const auto expected = convert(options, *params, planes, rect, lut);
+                    ASSERT_EQ(run(options, *params, planes, rect, lut, groupRows[mode], expected.size()), expected)
+                        << name(options, mode);
+                    ASSERT_EQ(run(options, *params, planes, rect, lut, 18 * groupRows[mode], expected.size()), expected)
+                        << name(options, mode);
+                }
+            }
+}
+
+TEST(OutputKernel, AnyCropWorks)
+{
+    const Frame full(false, false), half(true, false), fullRows(true, true);
+    const OutputRect rects[]{{0, 0, 0, 8}, {2, 2, 1, 1}, {0, 0, 8, 3}, {3, 5, 70, 9}, {0, 0, planeWidth, planeHeight},
+        {planeWidth - 9, planeHeight - 7, 20, 12}, {planeWidth + 3, 1, 70, 4}, {1, planeHeight + 2, 5, 6}};
+    for (const OutputRect& rect : rects)
+        for (const bool cells : {false, true})
+            for (const uint32_t flags : {0u, +Flags::FullResolution})
+                for (uint32_t mode = 0; mode < 6; ++mode)
+                    for (const uint32_t subsampleY : {1, 2}) {
+                        if (subsampleY == 1 && (flags || mode || !cells)) continue;
+                        const Options options{cells, flags, mode % 4 + 3};
+                        const auto params = makeParams(options, mode);
+                        setRect(*params, rect);
+                        params->colourSubsampleY = subsampleY;
+                        const Planes planes = (!hasHalfPlanes(options, mode) ? full
+                                               : subsampleY == 1             ? fullRows
+                                                                             : half)
+                                                  .planes();
+                        const auto expected = convert(options, *params, planes, rect, {});
+                        EXPECT_EQ(run(options, *params, planes, rect, {}, groupRows[mode], expected.size()), expected)
+                            << name(options, mode) << ", crop at " << rect.x << ", " << rect.y << ", rows "
+                            << subsampleY;
+                    }
+}
+
+} // namespace
+} // namespace zelk::test

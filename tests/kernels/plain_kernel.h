@@ -1,0 +1,56 @@
+// The output kernels once more, one pixel at a time and as plainly as can be, to compare the fast ones with.
+
+#pragma once
+
+#include "kernels/output_kernel.h"
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+namespace zelk::test {
+
+struct Planes {
+    const uint16_t* plane0;
+    const int16_t* plane1;
+    const int16_t* plane2;
+    int stride;
+    int rows;
+};
+
+struct Options {
+    bool cells;
+    uint32_t flags;
+    uint32_t format;
+
+    bool has(uint32_t bits) const { return flags & bits; }
+};
+
+struct Lut3D {
+    const float* data;
+    uint32_t size;
+};
+
+using Values = std::array<float, 3>;
+
+/// Between two colour sites, times four.
+int interpolateSites(int guide0, int centre, int guide1, int site0, int site1, int floor);
+
+/// The inputs of output pixel (row, column), counted in the unflipped picture.
+Values pixelInputs(const Options& options, const OutputKernelParams& params, const Planes& planes,
+    const OutputRect& rect, int row, int column);
+
+/// Camera channels before the gains, the result of the colour matrix, and the values that the format stores.
+Values cameraChannels(const Options& options, const OutputKernelParams& params, Values inputs);
+Values outputChannels(const Options& options, const OutputKernelParams& params, Values camera);
+Values finishedValues(const Options& options, const OutputKernelParams& params, const Lut3D& lut, Values output);
+
+Values sample3DLut(const Lut3D& lut, Values values);
+
+uint32_t outputRowCount(const OutputKernelParams& params, const OutputRect& rect);
+
+/// The whole picture.
+std::vector<uint8_t> convert(const Options& options, const OutputKernelParams& params, const Planes& planes,
+    const OutputRect& rect, const Lut3D& lut);
+
+} // namespace zelk::test
