@@ -52,18 +52,16 @@ Bytes text(std::string_view value)
 {
     return {value.begin(), value.end()};
 }
-Bytes pascalText(std::string_view value)
-{
-    Bytes bytes = u8(uint32_t(value.size()));
-    bytes.insert(bytes.end(), value.begin(), value.end());
-    return bytes;
-}
-
 Bytes join(const std::vector<Bytes>& parts)
 {
     Bytes whole;
     for (const Bytes& part : parts) whole.insert(whole.end(), part.begin(), part.end());
     return whole;
+}
+
+Bytes pascalText(std::string_view value)
+{
+    return join({u8(uint32_t(value.size())), text(value)});
 }
 
 Bytes atom(const Bytes& type, const std::vector<Bytes>& parts)

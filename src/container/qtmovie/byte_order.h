@@ -1,4 +1,4 @@
-// Big-endian numbers and four-character codes, as they stand in a movie file.
+// Big-endian numbers and four-character codes, as they stand in a movie file, and byte strings made of them.
 
 #pragma once
 
@@ -6,6 +6,8 @@
 #include <concepts>
 #include <cstdint>
 #include <cstring>
+#include <string_view>
+#include <vector>
 
 namespace CVNQTMovie {
 
@@ -38,6 +40,42 @@ void storeBigEndian(void* bytes, Integer value)
 {
     value = swapBigEndian(value);
     std::memcpy(bytes, &value, sizeof value);
+}
+
+using Bytes = std::vector<uint8_t>;
+
+inline void append(Bytes& bytes, const Bytes& more)
+{
+    bytes.insert(bytes.end(), more.begin(), more.end());
+}
+
+inline void append(Bytes& bytes, std::string_view text)
+{
+    bytes.insert(bytes.end(), text.begin(), text.end());
+}
+
+template <std::integral Integer>
+void append(Bytes& bytes, Integer value)
+{
+    bytes.resize(bytes.size() + sizeof value);
+    storeBigEndian(&bytes[bytes.size() - sizeof value], value);
+}
+
+// Numbers in the width of their type, texts without a terminator, one after another.
+template <class... Values>
+Bytes joinBytes(const Values&... values)
+{
+    Bytes bytes;
+    (append(bytes, values), ...);
+    return bytes;
+}
+
+template <class... Values>
+Bytes makeAtom(uint32_t type, const Values&... payload)
+{
+    Bytes atom = joinBytes(uint32_t(0), type, payload...);
+    storeBigEndian(atom.data(), uint32_t(atom.size()));
+    return atom;
 }
 
 } // namespace CVNQTMovie

@@ -3,6 +3,7 @@
 #include "container/qtmovie/qt_movie_reader.h"
 
 #include "container/qtmovie/byte_order.h"
+#include "container/qtmovie/time_scale.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -16,11 +17,6 @@ namespace {
 constexpr uint64_t cacheBlocks = 16;
 constexpr const char* sampleUnreadable = "Failed reading sample data, corrupt file?";
 constexpr uint64_t farAway = std::numeric_limits<int64_t>::max() / 4; // times stay below, so that sums fit
-
-uint64_t rescale(uint64_t time, uint32_t from, uint32_t to)
-{
-    return time / from * to + time % from * to / from;
-}
 
 uint64_t decodeTime(ReaderTrack& track, uint64_t sample)
 {
@@ -249,8 +245,8 @@ SampleRun QTMovieReader::lookupSamples(
     uint64_t mediaEnd = track.timeToSample.totalTime();
     const uint64_t mediaDuration = mediaEnd;
     if (track.edits.count() != 0) {
-        const auto toMedia = [&](uint64_t movieTime) { return rescale(movieTime, movieScale, track.timeScale); };
-        const uint64_t movieTime = rescale(time, track.timeScale, movieScale);
+        const auto toMedia = [&](uint64_t movieTime) { return rescaleDown(movieTime, movieScale, track.timeScale); };
+        const uint64_t movieTime = rescaleDown(time, track.timeScale, movieScale);
         const uint64_t end = track.edits.totalTime();
         if (movieTime >= end) return {.time = toMedia(end)};
         const Run& edit = track.edits.findTime(movieTime);

@@ -3,33 +3,20 @@
 
 #pragma once
 
+#include "container/qtmovie/header_builder.h"
+#include "container/qtmovie/movie_file.h"
 #include "container/qtmovie/sample_description.h"
+#include "container/qtmovie/writer_track.h"
+#include "platform/memory.h"
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <span>
 #include <string_view>
-#include <sys/uio.h>
+#include <vector>
 
 namespace CVNQTMovie {
-
-// Gives all memory for the header and the sample tables. Failures throw.
-class HeaderAllocator {
-public:
-    static constexpr uint64_t noPreference = ~uint64_t(0);
-
-    virtual ~HeaderAllocator() = default;
-    virtual void* allocate(uint64_t minimumSize, uint64_t requestedSize, uint64_t& grantedSize) = 0;
-    virtual void reallocate(uint64_t newSize, void*& buffer, uint64_t& size) = 0;
-    virtual void deallocate(void* buffer) = 0;
-};
-
-class TrackDelegate {
-public:
-    virtual ~TrackDelegate() = default;
-    // The buffers given with this user data are in the file, or writing them failed: they may be used again.
-    virtual void sampleWritten(uint64_t userData, uint32_t trackId) = 0;
-};
 
 // For open().
 constexpr uint64_t isoForm = 1;
@@ -47,7 +34,9 @@ struct MediaSample {
     uint32_t flags = 0;
 };
 
-// Buffers must stay as they are until the track's delegate hears of them. One thread at a time.
+// Buffers must stay as they are until the track's delegate hears of them. When a call that writes samples throws
+// std::system_error, the delegate has heard of them; after std::invalid_argument or std::out_of_range, which refuse the
+// samples, it has not and won't. One thread at a time.
 class QTMovieWriter {
 public:
     // Each a power of two, or 0 for none.
@@ -74,14 +63,59 @@ public:
     void addSamples(uint32_t trackId, const void* buffer, uint64_t size, uint32_t sampleCount, uint32_t duration,
         uint64_t userData);
 
+    // A value for a key that was set before replaces the old one and keeps its type.
     void setMovieMetadata(std::string_view key, WellKnownDataType type, std::span<const uint8_t> value);
 
     // Writes what is still queued and the header, and closes the file. Without it a failure goes unnoticed.
     void finish();
 
 private:
-    struct State;
-    std::unique_ptr<State> state;
+    static constexpr size_t queueLength = 8;
+    static constexpr uint32_t noTrack = 0xFFFFFFFF;
+
+    struct QueueOwner {
+        uint64_t userData;
+        uint32_t trackId = noTrack;
+    };
+
+    template <class RecordSamples>
+    void write(uint32_t trackId, std::span<const iovec> buffers, uint64_t userData, RecordSamples record);
+    void queue(iovec buffer, const QueueOwner& owner);
+    void padTo(uint64_t alignment);
+    void flushPending();
+    void notify(const QueueOwner& owner);
+
+    uint32_t findMetadataKey(std::string_view key) const;
+    void replaceMetadataValue(uint32_t keyIndex, std::span<const uint8_t> value);
+
+    void finishTracks();
+    void writeFileStart(uint64_t headerPosition);
+    uint64_t endOfData() const { return dataPosition + queuedBytes; }
+
+    HeaderAllocator& allocator;
+    HeaderBuilder builder;
+    uint64_t dmaAlignment;
+    uint64_t sectorSize;
+    uint64_t chunkAlignment;
+    zelk::AlignedBuffer<> zeros; // source of all padding
+
+    MovieFile file;
+    uint64_t flags = 0;
+    uint32_t creationTime = 0;
+    uint32_t movieTimeScale = 0;
+    uint64_t dataPosition = 0; // of the first byte that was not written yet
+    std::array<iovec, queueLength> pending;
+    std::array<QueueOwner, queueLength> owners;
+    size_t pendingCount = 0;
+    uint64_t queuedBytes = 0;
+
+    std::vector<std::unique_ptr<WriterTrack>> tracks; // ids count from 1
+    uint32_t timecodeTrack = noTrack;
+    uint32_t closedCaptionTrack = noTrack;
+    AtomNode* movieHeader = nullptr;
+    AtomNode* metadata = nullptr;
+    AtomNode* metadataKeys = nullptr;
+    AtomNode* metadataItems = nullptr;
 };
 
 } // namespace CVNQTMovie

@@ -28,7 +28,7 @@ enum class WellKnownDataType : uint32_t {
 // An atom that follows the fixed part of a sample-description entry.
 struct ExtensionAtom {
     uint32_t type;
-    std::vector<uint8_t> payload;
+    Bytes payload;
 };
 
 // One kind of value in a timed-metadata track.
@@ -70,20 +70,20 @@ struct TimecodeDescription {
 
 struct TimedMetadataDescription {
     uint16_t dataReferenceIndex = 1;
-    std::vector<MetadataKeyDescriptor> keys;
+    std::vector<MetadataKeyDescriptor> keys = {};
 };
 
 // Only written, and without a builder: the caller gives the whole entry.
 struct ClosedCaptionDescription {
-    std::vector<uint8_t> entry;
+    Bytes entry;
 };
 
 struct SampleDescription {
-    uint32_t timeScale = 0;                // of the track's media
-    std::vector<ExtensionAtom> extensions; // to write; those of a file are found through the reader
+    uint32_t timeScale = 0;                     // of the track's media
+    std::vector<ExtensionAtom> extensions = {}; // to write; those of a file are found through the reader
     std::variant<VideoDescription, SoundDescription, TimecodeDescription, TimedMetadataDescription,
         ClosedCaptionDescription>
-        media;
+        media = {};
 
     TrackType kind() const { return TrackType(media.index()); }
 };

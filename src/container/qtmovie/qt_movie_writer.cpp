@@ -1,0 +1,324 @@
+// The file's layout, the queue of buffers on their way to it, and the movie's own atoms.
+
+#include "container/qtmovie/qt_movie_writer.h"
+
+#include "container/qtmovie/atoms.h"
+#include "container/qtmovie/byte_order.h"
+
+#include <algorithm>
+#include <bit>
+#include <cerrno>
+#include <cstring>
+#include <ctime>
+#include <stdexcept>
+#include <string>
+#include <system_error>
+
+namespace CVNQTMovie {
+namespace {
+
+constexpr uint64_t firstHeaderBuffer = 8192;
+
+uint64_t roundUp(uint64_t value, uint64_t alignment)
+{
+    return (value + alignment - 1) / alignment * alignment;
+}
+
+uint64_t checkAlignment(uint64_t alignment, const char* reason)
+{
+    if (alignment != 0 && !std::has_single_bit(alignment)) refuse(reason);
+    return alignment;
+}
+
+// Seconds since 1904. A clock before the year 2000 was never set.
+uint32_t currentMovieTime()
+{
+    constexpr std::time_t year2000 = 946684800;
+    constexpr std::time_t from1904To1970 = 2082844800;
+    const std::time_t now = std::time(nullptr);
+    return now < year2000 ? 0 : uint32_t(now + from1904To1970);
+}
+
+Bytes fileType(uint64_t flags)
+{
+    constexpr uint32_t type = fourCharacterCode("ftyp");
+    if (flags & noFileType) return {};
+    if (!(flags & isoForm)) return makeAtom(type, "qt  ", uint32_t(0x20050300), "qt  ", uint32_t(0));
+    return makeAtom(type, "isom", uint32_t(1), "iso4", flags & avc1Brand ? "avc1" : "isom", "isom");
+}
+
+} // namespace
+
+// The header that lets media data reach from a place near the file's start to the movie header.
+Bytes mediaDataHeader(uint64_t start, uint64_t end)
+{
+    constexpr uint32_t type = fourCharacterCode("mdat");
+    constexpr uint64_t narrowLimit = 0xFFFFFFFF;
+    if (end - start - 8 > narrowLimit) return joinBytes(uint32_t(1), type, end - start);
+    return joinBytes(makeAtom(fourCharacterCode("wide")), uint32_t(end - start - 8), type);
+}
+
+QTMovieWriter::QTMovieWriter(
+    HeaderAllocator& allocator, uint64_t dmaAlignment, uint64_t sectorSize, uint64_t chunkAlignment)
+    : allocator(allocator),
+      builder(allocator, firstHeaderBuffer),
+      dmaAlignment(checkAlignment(dmaAlignment, "Minimum disk DMA alignment must be a power of 2")),
+      sectorSize(checkAlignment(sectorSize, "Disk sector size must be a power of 2")),
+      chunkAlignment(checkAlignment(chunkAlignment, "Chunk alignment must be a power of 2"))
+{
+    this->dmaAlignment = std::max<uint64_t>(dmaAlignment, 1);
+    this->sectorSize = std::max<uint64_t>(sectorSize, 1);
+    this->chunkAlignment = chunkAlignment != 0 ? chunkAlignment : this->dmaAlignment;
+    const uint64_t longestPadding = std::max({this->dmaAlignment, this->sectorSize, this->chunkAlignment});
+    zeros = zelk::makeAlignedBuffer(longestPadding, zelk::systemPageSize());
+    if (!zeros) throw std::bad_alloc();
+    std::memset(zeros.get(), 0, longestPadding);
+}
+
+QTMovieWriter::~QTMovieWriter()
+{
+    try {
+        finish();
+    } catch (...) {
+        // Whoever wants to know calls finish() first.
+    }
+}
+
+void QTMovieWriter::open(const char* path, uint32_t timeScale, uint64_t openFlags)
+{
+    createNewFile(file, path);
+    flags = openFlags;
+    movieTimeScale = timeScale;
+    creationTime = currentMovieTime();
+    dataPosition = roundUp(flags & isoForm ? 44 : 40, sectorSize);
+    file.truncate(int64_t(dataPosition));
+
+    constexpr uint32_t normalRate = 0x10000;
+    constexpr uint16_t normalVolume = 0x100;
+    constexpr uint32_t nextTrackId = 1;
+    movieHeader = &builder.addAtom(builder.root(), fourCharacterCode("mvhd"),
+        joinBytes(uint32_t(0), creationTime, creationTime, movieTimeScale, uint32_t(0), normalRate, normalVolume,
+            Bytes(10), unityMatrix(), Bytes(24), nextTrackId));
+}
+
+uint32_t QTMovieWriter::addTrack(const SampleDescription& description, TrackDelegate* delegate)
+{
+    return addTrackWithChunking(description, 0, delegate);
+}
+
+uint32_t QTMovieWriter::addTrackWithChunking(
+    const SampleDescription& description, uint64_t maximumChunkBytes, TrackDelegate* delegate)
+{
+    constexpr uint32_t timecodeReference = fourCharacterCode("tmcd");
+    constexpr uint32_t captionReference = fourCharacterCode("clcp");
+    const auto id = uint32_t(tracks.size() + 1);
+    const uint32_t dataReference = flags & isoForm ? fourCharacterCode("url ") : fourCharacterCode("alis");
+    WriterTrack& track = *tracks.emplace_back(std::make_unique<WriterTrack>(builder, allocator, description,
+        WriterTrack::Settings{id, creationTime, movieTimeScale, dataReference, maximumChunkBytes, metadata}, delegate));
+
+    const auto showsTimecode = [](TrackType type) { return type == TrackType::Video || type == TrackType::Sound; };
+    if (track.type == TrackType::Timecode) timecodeTrack = id;
+    if (track.type == TrackType::ClosedCaption) closedCaptionTrack = id;
+    for (const auto& other : tracks) {
+        const bool isNew = other.get() == &track;
+        if (showsTimecode(other->type) && timecodeTrack != noTrack && (isNew || timecodeTrack == id))
+            other->addReference(timecodeReference, timecodeTrack);
+        if (other->type == TrackType::Video && closedCaptionTrack != noTrack && (isNew || closedCaptionTrack == id))
+            other->addReference(captionReference, closedCaptionTrack);
+    }
+    builder.writeAtomData(*movieHeader, joinBytes(id + 1), 96);
+    return id;
+}
+
+void QTMovieWriter::writeSamples(
+    uint32_t trackId, std::span<const iovec> buffers, std::span<const MediaSample> samples, uint64_t userData)
+{
+    write(trackId, buffers, userData, [samples](SampleRecorder& recorder, uint64_t offset, uint64_t) {
+        for (const MediaSample& sample : samples) {
+            recorder.add(offset, sample.size, sample.decodeTime, sample.compositionTime, sample.duration,
+                sample.flags & syncSample);
+            offset += sample.size;
+        }
+    });
+}
+
+void QTMovieWriter::addSample(uint32_t trackId, const void* buffer, uint64_t size, int64_t time, uint32_t duration,
+    uint32_t sampleFlags, uint64_t userData)
+{
+    const iovec whole{const_cast<void*>(buffer), size};
+    addMultiBufferSample(trackId, {&whole, 1}, time, time, duration, sampleFlags, userData);
+}
+
+void QTMovieWriter::addMultiBufferSample(uint32_t trackId, std::span<const iovec> buffers, int64_t decodeTime,
+    int64_t compositionTime, uint32_t duration, uint32_t sampleFlags, uint64_t userData)
+{
+    write(trackId, buffers, userData, [&](SampleRecorder& recorder, uint64_t offset, uint64_t size) {
+        recorder.add(offset, size, decodeTime, compositionTime, duration, sampleFlags & syncSample);
+    });
+}
+
+void QTMovieWriter::addSamples(
+    uint32_t trackId, const void* buffer, uint64_t size, uint32_t sampleCount, uint32_t duration, uint64_t userData)
+{
+    const iovec whole{const_cast<void*>(buffer), size};
+    write(trackId, {&whole, 1}, userData, [&](SampleRecorder& recorder, uint64_t offset, uint64_t) {
+        recorder.addPacket(offset, size, sampleCount, duration);
+    });
+}
+
+template <class RecordSamples>
+void QTMovieWriter::write(
+    uint32_t trackId, std::span<const iovec> buffers, uint64_t userData, RecordSamples recordSamples)
+{
+    SampleRecorder& recorder = tracks.at(trackId - 1)->recorder;
+    const QueueOwner owner{userData, trackId};
+    uint64_t total = 0;
+    for (const iovec& buffer : buffers) total += buffer.iov_len;
+
+    bool isOwnerQueued = false;
+    try {
+        if (!recorder.continuesChunk(endOfData(), total)) padTo(chunkAlignment);
+        recordSamples(recorder, endOfData(), total);
+        for (const iovec& buffer : buffers) {
+            isOwnerQueued = &buffer == &buffers.back();
+            queue(buffer, isOwnerQueued ? owner : QueueOwner());
+        }
+        padTo(dmaAlignment);
+    } catch (const std::system_error&) {
+        if (!isOwnerQueued) notify(owner);
+        throw;
+    }
+    if (buffers.empty()) notify(owner);
+}
+
+void QTMovieWriter::padTo(uint64_t alignment)
+{
+    const uint64_t missing = roundUp(endOfData(), alignment) - endOfData();
+    if (missing != 0) queue({zeros.get(), missing}, QueueOwner());
+}
+
+void QTMovieWriter::queue(iovec buffer, const QueueOwner& owner)
+{
+    pending[pendingCount] = buffer;
+    owners[pendingCount] = owner;
+    ++pendingCount;
+    queuedBytes += buffer.iov_len;
+    if (pendingCount == queueLength) flushPending();
+}
+
+void QTMovieWriter::flushPending()
+{
+    if (pendingCount == 0) return;
+    const uint64_t position = dataPosition;
+    const uint64_t byteCount = queuedBytes;
+    const size_t count = pendingCount;
+    dataPosition += byteCount;
+    queuedBytes = 0;
+    pendingCount = 0;
+
+    std::error_code failure;
+    try {
+        if (file.writeAt({pending.data(), count}, int64_t(position)) != int64_t(byteCount))
+            failure.assign(EIO, std::system_category());
+    } catch (const std::system_error& error) {
+        failure = error.code();
+    }
+    for (size_t i = 0; i < count; ++i) notify(owners[i]);
+    if (failure) throw std::system_error(failure);
+}
+
+void QTMovieWriter::notify(const QueueOwner& owner)
+{
+    if (owner.trackId == noTrack) return;
+    if (TrackDelegate* delegate = tracks[owner.trackId - 1]->delegate)
+        delegate->sampleWritten(owner.userData, owner.trackId);
+}
+
+void QTMovieWriter::setMovieMetadata(std::string_view key, WellKnownDataType type, std::span<const uint8_t> value)
+{
+    if (!metadata) {
+        const Bytes handler = joinBytes(uint64_t(0), fourCharacterCode("mdta"), Bytes(12));
+        metadata = &builder.addAtom(builder.root(), fourCharacterCode("meta"));
+        builder.addAtom(*metadata, fourCharacterCode("hdlr"), handler);
+        metadataKeys = &builder.addAtom(*metadata, fourCharacterCode("keys"), Bytes(8));
+        metadataItems = &builder.addAtom(*metadata, fourCharacterCode("ilst"));
+    }
+    if (const uint32_t index = findMetadataKey(key)) return replaceMetadataValue(index, value);
+
+    const uint32_t index = loadBigEndian<uint32_t>(&builder.readAtomData(*metadataKeys)[4]) + 1;
+    builder.appendAtomData(*metadataKeys, makeAtom(fourCharacterCode("mdta"), key));
+    builder.writeAtomData(*metadataKeys, joinBytes(index), 4);
+    const Bytes data =
+        makeAtom(fourCharacterCode("data"), uint32_t(type), uint32_t(0), Bytes(value.begin(), value.end()));
+    builder.appendAtomData(*metadataItems, makeAtom(index, data));
+}
+
+// From 1; 0 when the key is new.
+uint32_t QTMovieWriter::findMetadataKey(std::string_view key) const
+{
+    const std::span<const uint8_t> keys = builder.readAtomData(*metadataKeys);
+    uint32_t index = 0;
+    for (size_t offset = 8; offset < keys.size();) {
+        ++index;
+        const auto size = loadBigEndian<uint32_t>(&keys[offset]);
+        if (std::ranges::equal(keys.subspan(offset + 8, size - 8), key, {}, [](uint8_t byte) { return char(byte); }))
+            return index;
+        offset += size;
+    }
+    return 0;
+}
+
+void QTMovieWriter::replaceMetadataValue(uint32_t keyIndex, std::span<const uint8_t> value)
+{
+    constexpr uint64_t itemHeader = 8, dataHeader = 16;
+    const std::span<const uint8_t> items = builder.readAtomData(*metadataItems);
+    size_t offset = 0;
+    while (loadBigEndian<uint32_t>(&items[offset + 4]) != keyIndex) offset += loadBigEndian<uint32_t>(&items[offset]);
+
+    const size_t valueOffset = offset + itemHeader + dataHeader;
+    const size_t oldSize = loadBigEndian<uint32_t>(&items[offset]) - itemHeader - dataHeader;
+    builder.resizeAtom(
+        *metadataItems, valueOffset + std::min(oldSize, value.size()), int64_t(value.size()) - int64_t(oldSize));
+    builder.writeAtomData(*metadataItems, value, valueOffset);
+    builder.writeAtomData(*metadataItems, joinBytes(uint32_t(itemHeader + dataHeader + value.size())), offset);
+    builder.writeAtomData(*metadataItems, joinBytes(uint32_t(dataHeader + value.size())), offset + itemHeader);
+}
+
+void QTMovieWriter::finish()
+{
+    if (!file.isOpen()) return;
+    // Closed whatever happens, so that a failure is not tried again.
+    const std::unique_ptr<MovieFile, void (*)(MovieFile*)> closer(&file, [](MovieFile* open) { open->close(); });
+    padTo(sectorSize);
+    flushPending();
+    finishTracks();
+    const uint64_t headerSize = builder.updateGeneratedSizes();
+    builder.serialise(file, dataPosition, sectorSize);
+    writeFileStart(dataPosition);
+    file.truncate(int64_t(dataPosition + headerSize));
+    file.sync();
+}
+
+void QTMovieWriter::finishTracks()
+{
+    uint32_t movieDuration = 0;
+    uint32_t longestPicture = 0; // motion of a slow sensor may last many times as long
+    for (const auto& track : tracks) {
+        movieDuration = std::max(movieDuration, track->duration());
+        if (track->type != TrackType::TimedMetadata) longestPicture = std::max(longestPicture, track->duration());
+    }
+    for (const auto& track : tracks)
+        track->finish(track->type == TrackType::Timecode ? movieDuration : longestPicture, movieDuration);
+    builder.writeAtomData(*movieHeader, joinBytes(movieDuration), 16);
+}
+
+void QTMovieWriter::writeFileStart(uint64_t headerPosition)
+{
+    const Bytes type = fileType(flags);
+    Bytes start = joinBytes(type, mediaDataHeader(type.size(), headerPosition));
+    start.resize(roundUp(start.size(), sectorSize));
+    if (file.writeAt(start.data(), start.size(), 0) != int64_t(start.size()))
+        throw std::system_error(EIO, std::system_category());
+}
+
+} // namespace CVNQTMovie

@@ -1,0 +1,112 @@
+// Sample descriptions for tracks that are to be written.
+
+#include "container/qtmovie/sample_description.h"
+
+#include <algorithm>
+#include <bit>
+#include <utility>
+
+namespace CVNQTMovie {
+namespace {
+
+constexpr uint32_t signedPcm = fourCharacterCode("lpcm");
+constexpr uint32_t unsignedPcm = fourCharacterCode("raw ");
+constexpr uint32_t floatPcm = fourCharacterCode("fl32");
+
+template <size_t entrySize>
+void setEntry(std::array<uint8_t, entrySize>& entry, const Bytes& bytes)
+{
+    std::ranges::copy(bytes, entry.begin());
+}
+
+// Every entry starts with its size, its format, six zeros and the index of the only data reference.
+Bytes entryStart(uint32_t size, uint32_t format)
+{
+    return joinBytes(size, format, uint32_t(0), uint16_t(0), uint16_t(1));
+}
+
+// The formats that an entry of version 1 can name.
+uint32_t simpleSoundFormat(uint32_t format, bool littleEndian, uint32_t bitsPerSample)
+{
+    if (format == floatPcm && bitsPerSample == 32) return fourCharacterCode("fl32");
+    if (format == floatPcm && bitsPerSample == 64) return fourCharacterCode("fl64");
+    if (format == signedPcm && bitsPerSample == 32) return fourCharacterCode("in32");
+    if (format == signedPcm && bitsPerSample == 24) return fourCharacterCode("in24");
+    if (format == signedPcm && bitsPerSample == 16)
+        return littleEndian ? fourCharacterCode("sowt") : fourCharacterCode("twos");
+    return 0;
+}
+
+// Names the format again and tells the byte order, which is big-endian without it.
+ExtensionAtom waveExtension(uint32_t format, bool littleEndian)
+{
+    return {fourCharacterCode("wave"), joinBytes(makeAtom(fourCharacterCode("frma"), format),
+                                           makeAtom(fourCharacterCode("enda"), uint16_t(littleEndian)), makeAtom(0))};
+}
+
+} // namespace
+
+SampleDescription makeVideoSampleDescription(uint32_t format, uint32_t width, uint32_t height, uint32_t timeScale)
+{
+    constexpr uint32_t resolution = 72 << 16;
+    VideoDescription video{.width = width, .height = height};
+    setEntry(
+        video.entry, joinBytes(entryStart(uint32_t(video.entry.size()), format), Bytes(16), uint16_t(width),
+                         uint16_t(height), resolution, resolution, uint32_t(0), uint16_t(1), Bytes(34), int16_t(-1)));
+    return {.timeScale = timeScale, .media = video};
+}
+
+SampleDescription makeSoundSampleDescription(
+    uint32_t format, bool littleEndian, uint32_t bitsPerSample, uint32_t channels, uint32_t sampleRate)
+{
+    constexpr uint32_t sizeVersion1 = 52, sizeVersion2 = 72;
+    constexpr uint32_t largestRateVersion1 = 0xFFFF; // stored as 16.16
+    const uint32_t bytesPerFrame = bitsPerSample / 8 * channels;
+    SoundDescription sound{
+        .channels = channels, .sampleRate = sampleRate, .bitsPerSample = bitsPerSample, .littleEndian = littleEndian};
+    SampleDescription description{.timeScale = sampleRate};
+
+    const uint32_t simpleFormat = simpleSoundFormat(format, littleEndian, bitsPerSample);
+    if (simpleFormat != 0 && channels <= 2 && sampleRate <= largestRateVersion1) {
+        sound.entryVersion = 1;
+        setEntry(sound.entry, joinBytes(entryStart(sizeVersion1, simpleFormat), uint16_t(1), uint16_t(0), uint32_t(0),
+                                  uint16_t(channels), uint16_t(16), int16_t(-1), uint16_t(0), sampleRate << 16,
+                                  uint32_t(1), bitsPerSample / 8, bytesPerFrame, uint32_t(2)));
+        if (format == floatPcm || (littleEndian && bitsPerSample > 16))
+            description.extensions.push_back(waveExtension(simpleFormat, littleEndian));
+    } else {
+        constexpr uint32_t isFloat = 1, isBigEndian = 2, isSigned = 4, isPacked = 8;
+        constexpr std::pair<uint32_t, uint32_t> pcmFlags[] = {
+            {signedPcm, isSigned | isPacked}, {unsignedPcm, isPacked}, {floatPcm, isFloat | isPacked}};
+        const auto pcm = std::ranges::find(pcmFlags, format, &std::pair<uint32_t, uint32_t>::first);
+        const bool isPcm = pcm != std::end(pcmFlags);
+        const uint32_t flags = (isPcm ? pcm->second : 0) | (littleEndian ? 0 : isBigEndian);
+        sound.entryVersion = 2;
+        setEntry(sound.entry, joinBytes(entryStart(sizeVersion2, isPcm ? signedPcm : format), uint16_t(2), uint16_t(0),
+                                  uint32_t(0), uint16_t(3), uint16_t(16), int16_t(-2), uint16_t(0), uint32_t(0x10000),
+                                  sizeVersion2, std::bit_cast<uint64_t>(double(sampleRate)), channels,
+                                  uint32_t(0x7F000000), isPcm ? bitsPerSample : 0, flags, bytesPerFrame, uint32_t(1)));
+    }
+    description.media = sound;
+    return description;
+}
+
+SampleDescription makeTimecodeSampleDescription(
+    uint32_t displayWidth, uint32_t timeScale, uint32_t frameDuration, bool dropFrame)
+{
+    constexpr uint32_t isDropFrame = 1, is24HourMaximum = 2;
+    TimecodeDescription timecode{.displayWidth = displayWidth};
+    const uint32_t framesPerSecond =
+        frameDuration == 0 ? 0 : timeScale / frameDuration + (timeScale % frameDuration != 0);
+    setEntry(timecode.entry, joinBytes(entryStart(uint32_t(timecode.entry.size()), fourCharacterCode("tmcd")),
+                                 uint32_t(0), is24HourMaximum | (dropFrame ? isDropFrame : 0), timeScale, frameDuration,
+                                 uint8_t(framesPerSecond), uint8_t(0)));
+    return {.timeScale = timeScale, .media = timecode};
+}
+
+SampleDescription makeTimedMetadataSampleDescription(std::vector<MetadataKeyDescriptor> keys, uint32_t timeScale)
+{
+    return {.timeScale = timeScale, .media = TimedMetadataDescription{.keys = std::move(keys)}};
+}
+
+} // namespace CVNQTMovie

@@ -1,0 +1,79 @@
+// One track of a movie that is being written: its atoms in the header and the record of its samples.
+
+#pragma once
+
+#include "container/qtmovie/header_builder.h"
+#include "container/qtmovie/sample_description.h"
+#include "container/qtmovie/sample_recorder.h"
+#include "container/qtmovie/sample_table_generators.h"
+
+#include <cstdint>
+#include <deque>
+
+namespace CVNQTMovie {
+
+class TrackDelegate {
+public:
+    virtual ~TrackDelegate() = default;
+    // The buffers given with this user data are in the file, or writing them failed: they may be used again.
+    virtual void sampleWritten(uint64_t userData, uint32_t trackId) = 0;
+};
+
+Bytes unityMatrix(); // of the movie's and the track's header
+
+class WriterTrack {
+public:
+    struct Settings {
+        uint32_t id;
+        uint32_t creationTime;
+        uint32_t movieTimeScale;
+        uint32_t dataReference; // "alis" or "url "
+        uint64_t maximumChunkBytes;
+        const AtomNode* nextAtom; // stands after the track's, if not null
+    };
+
+    WriterTrack(HeaderBuilder& builder, HeaderAllocator& allocator, const SampleDescription& description,
+        const Settings& settings, TrackDelegate* delegate);
+
+    void addReference(uint32_t referenceType, uint32_t trackId);
+
+    uint32_t duration() const; // in the movie's time scale
+    // Completes the atoms. The last sample of a video or timecode track is made to last until the end of the picture.
+    void finish(uint32_t pictureEnd, uint32_t movieDuration);
+
+    const TrackType type;
+    TrackDelegate* const delegate;
+    SampleRecorder recorder;
+
+private:
+    // What of the media is shown, and the time before it.
+    struct Edit {
+        uint32_t start; // in the movie's time scale
+        uint64_t mediaStart;
+        uint64_t mediaDuration;
+    };
+    Edit edit() const;
+
+    void addSampleTables(const SampleDescription& description);
+    void addTable(uint32_t tableType, GenerateTable generate);
+    void writeEdits(uint32_t movieDuration);
+    void writeCompositionShift();
+    void writeNumber(AtomNode& atom, uint64_t payloadOffset, uint64_t number);
+
+    HeaderBuilder& builder;
+    const uint32_t movieTimeScale;
+    const uint32_t mediaTimeScale;
+    std::deque<SampleTableGenerator> generators;
+
+    AtomNode* trackAtom;
+    AtomNode* trackHeader;
+    AtomNode* editList;
+    AtomNode* references = nullptr;
+    AtomNode* media;
+    AtomNode* mediaHeader;
+    AtomNode* sampleTables;
+    AtomNode* rollGroups = nullptr;
+    AtomNode* compositionShift = nullptr;
+};
+
+} // namespace CVNQTMovie
