@@ -1,0 +1,34 @@
+// Decodes a whole frame tile by tile on the calling thread, with the library's tile decoders or with others.
+
+#pragma once
+
+#include "clip_maker.h"
+#include "decode/tile_decode_job.h"
+
+#include <cstdint>
+#include <vector>
+
+namespace zelk::test {
+
+// What the decoded buffer of a processor job holds before the edges between tiles are smoothed.
+struct FramePlanes {
+    uint32_t width, height, chromaWidth, chromaHeight;
+    std::vector<uint16_t> plane0;
+    std::vector<int16_t> plane1, plane2;
+    Bytes codes;
+    bool intact; // no tile ran out of data
+
+    bool operator==(const FramePlanes&) const = default;
+};
+
+// Converts the header of a frame that begins the buffer. False when it is refused.
+bool convertFrame(Bytes& frame);
+
+// The frame is a converted one. Without a decoder the library's own is taken.
+FramePlanes decodeFrame(const Bytes& frame, uint32_t scaleIndex, bool dither = true, TileDecoder decoder = nullptr);
+
+// Made from the format without any thought of speed: codes bit by bit through one table, transforms as sums of cosines.
+// They add no dither, and samples may be one apart where a sum lies near a half.
+TileDecoder plainTileDecoder(uint32_t scaleIndex);
+
+} // namespace zelk::test
