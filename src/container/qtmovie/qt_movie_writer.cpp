@@ -49,13 +49,13 @@ Bytes fileType(uint64_t flags)
 
 } // namespace
 
-// The header that lets media data reach from a place near the file's start to the movie header.
-Bytes mediaDataHeader(uint64_t start, uint64_t end)
+Bytes mediaDataHeader(uint64_t start, uint64_t headerPosition)
 {
     constexpr uint32_t type = fourCharacterCode("mdat");
     constexpr uint64_t narrowLimit = 0xFFFFFFFF;
-    if (end - start - 8 > narrowLimit) return joinBytes(uint32_t(1), type, end - start);
-    return joinBytes(makeAtom(fourCharacterCode("wide")), uint32_t(end - start - 8), type);
+    const uint64_t size = headerPosition - start;
+    if (size - 8 > narrowLimit) return joinBytes(uint32_t(1), type, size);
+    return joinBytes(makeAtom(fourCharacterCode("wide")), uint32_t(size - 8), type);
 }
 
 QTMovieWriter::QTMovieWriter(
