@@ -1,0 +1,256 @@
+// The layout of a frame job, its task graph and its tasks.
+
+#include "decode/cpu_frame_job.h"
+
+#include "decode/tile_boundary_filter.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace zelk {
+namespace {
+
+// Rows around its own that a band reads at most, with every kind of kernel and resampling.
+constexpr uint32_t rowsAbove = 3, rowsBelow = 4;
+
+constexpr uint32_t bandRows = 16;
+
+uint32_t outputBandRows(uint32_t anamorphicMode)
+{
+    const uint32_t group = uint32_t(rowGroups[anamorphicMode].planeRows);
+    return (bandRows + group - 1) / group * group;
+}
+
+} // namespace
+
+void MacroblockPlane::clear(const TileSpan& columns, const TileSpan& rows) const
+{
+    uint8_t* line = at(columns.first, rows.first);
+    for (uint32_t i = 0; i < rows.covered * blockRows; ++i, line += pitch)
+        std::memset(line, 0, columns.covered * blockBytes);
+}
+
+bool CpuFrameJob::prepare(uint32_t flags, const FrameJobRequest& frame, InstructionSetServices& instructionSet)
+{
+    jobFlags = flags;
+    request = &frame;
+    header = frame.frameHeader;
+    const JobBufferSet& buffers = frame.buffers;
+    if ((flags & JobFlagsCpuStages) == 0) return false;
+    if ((flags & JobFlagDecode) && !buffers.decodedBuffer.pointer) return false;
+    if (frame.lutSize > 255) return false;
+    if (makesPicture() && (frame.lutSize == 0) != (buffers.lutBuffer.pointer == nullptr)) return false;
+    const auto layout = computeTileGeometry(*header, frame.scaleIndex, *frame.scaledGeometry);
+    if (!layout || !computeBufferSizes(*header, 0, 0, flags, frame.scaleIndex, frame.resourceFormat)) return false;
+    geometry = *layout;
+    placePlanes();
+
+    instructionSet.prepareTileDecoding(factors, frame.scaleIndex, *header, frame);
+    tileDecoder = instructionSet.selectTileDecoder(flags, frame.scaleIndex, *header);
+    return tileDecoder != nullptr;
+}
+
+// The decoded buffer holds the three planes and the filter-control bytes one after the other. Back-ends get
+// coefficients: all of a macroblock in one record, or plane by plane with a macroblock's share in one piece.
+void CpuFrameJob::placePlanes()
+{
+    planes = {};
+    const uint32_t across = geometry.blocksAcross, down = geometry.blocksDown;
+    auto* next = static_cast<uint8_t*>(request->buffers.decodedBuffer.pointer);
+    const auto place = [&](MacroblockPlane& plane, uint32_t rows, size_t blockBytes, size_t pitch) {
+        plane = {next, rows, blockBytes, pitch};
+        next += down * rows * pitch;
+    };
+    constexpr size_t sample = sizeof(uint16_t);
+    if (jobFlags & JobFlagCoefficientPlanes) {
+        const BlockSize &block = blockSizePair(*header), &subBlock = subBlockSizePair(*header);
+        const size_t subBlockBytes = subBlock.rows * subBlock.columns * sample;
+        place(planes[0], 1, block.rows * block.columns * sample, size_t(header->width) * block.rows * sample);
+        next = planes[0].data + size_t(header->width) * header->height * sample;
+        place(planes[1], 1, subBlockBytes, across * subBlockBytes);
+        place(planes[2], 1, subBlockBytes, across * subBlockBytes);
+    } else if ((jobFlags & JobFlagDecode) && !(jobFlags & JobFlagAuxPlane)) {
+        const size_t record = InterleavedBlockSamples[header->layoutVariant][request->scaleIndex] * sample;
+        place(planes[0], 1, record, across * record);
+    } else {
+        const auto& [plane0, chroma] = geometry.block;
+        place(planes[0], plane0.rows, plane0.columns * sample, across * plane0.columns * sample);
+        place(planes[1], chroma.rows, chroma.columns * sample, across * chroma.columns * sample);
+        place(planes[2], chroma.rows, chroma.columns * sample, across * chroma.columns * sample);
+    }
+    if (hasAuxPlane(*header, request->scaleIndex)) place(planes[3], 1, auxBytes(*header), across * auxBytes(*header));
+}
+
+DecodedPlanes CpuFrameJob::decodedPlanes() const
+{
+    return {reinterpret_cast<const uint16_t*>(planes[0].data), reinterpret_cast<const int16_t*>(planes[1].data),
+        reinterpret_cast<const int16_t*>(planes[2].data), int(geometry.planeWidth), int(geometry.planeHeight)};
+}
+
+OutputRequest CpuFrameJob::outputRequest() const
+{
+    return {header->layoutVariant, request->scaleIndex, request->resourceFormat, request->lutSize,
+        request->anamorphicMode, geometry.rectangle, geometry.chromaRectangle, geometry.planeHeight};
+}
+
+bool CpuFrameJob::preparePicture(const OutputKernelParams& pictureParams, InstructionSetServices& instructionSet)
+{
+    params = &pictureParams;
+    const uint32_t variant = header->layoutVariant, scale = request->scaleIndex;
+    kernel = instructionSet.selectOutputKernel(
+        variant, request->resourceFormat, scale, *params, request->flipVertical == 1, request->lutSize);
+    if (!kernel) return false;
+
+    reconstruction = nullptr;
+    const bool cells = variant != 0;
+    if (request->anamorphicMode == 0 || (!cells && scale != 0)) return true;
+    reconstruction = instructionSet.selectReconstructionDriver(variant, scale);
+    const size_t planeSamples = size_t(geometry.planeWidth) * geometry.planeHeight;
+    const size_t samples = planeSamples * (cells ? 3 : 2);
+    if (samples > reconstructionSamples) {
+        reconstructionSamples = 0;
+        reconstructionBuffer = nullptr;
+        reconstructionBuffer = makeAlignedBuffer<uint16_t>(samples, 32);
+        if (!reconstructionBuffer) return false;
+        reconstructionSamples = samples;
+    }
+    auto* colour = reinterpret_cast<int16_t*>(reconstructionBuffer.get());
+    reconstructed = {reinterpret_cast<uint16_t*>(planes[0].data), colour, colour + planeSamples};
+    if (cells) reconstructed.plane0 = reconstructionBuffer.get() + 2 * planeSamples;
+    return true;
+}
+
+template <CpuFrameJob::Work work>
+void CpuFrameJob::run(TaskScope& scope, void* job, uint32_t index)
+{
+    (static_cast<CpuFrameJob*>(job)->*work)(scope, index);
+}
+
+template <CpuFrameJob::Work work>
+void CpuFrameJob::addTask(uint32_t index, uint32_t firstRow, uint32_t endRow)
+{
+    const TaskGraph::Node node = graph.add({run<work>, this, index});
+    for (const StageTask& before : previousStage) {
+        if (before.firstRow < endRow + rowsBelow && firstRow < before.endRow + rowsAbove)
+            graph.addDependency(before.node, node);
+    }
+    stage.push_back({firstRow, endRow, node});
+}
+
+template <CpuFrameJob::Work work>
+void CpuFrameJob::addBands(uint32_t rows)
+{
+    const OutputRect& crop = geometry.rectangle;
+    if (crop.width == 0) return;
+    for (uint32_t row = 0; row < crop.height; row += rows)
+        addTask<work>(row / rows, crop.y + row, crop.y + std::min(row + rows, crop.height));
+}
+
+// Tile rows, boundary filter, reconstruction, output: a task waits only for the earlier ones that finish rows it reads.
+TaskGraph& CpuFrameJob::buildGraph()
+{
+    graph.clear();
+    previousStage.clear();
+    stage.clear();
+    if (jobFlags & JobFlagDecode) {
+        const uint32_t blockRows = geometry.block.plane0.rows;
+        for (uint32_t i = 0; i < geometry.tileRows; ++i) {
+            const TileSpan& rows = geometry.rows[i];
+            addTask<&CpuFrameJob::decodeTileRow>(i, rows.first * blockRows, (rows.first + rows.covered) * blockRows);
+        }
+        endStage();
+    }
+    if ((jobFlags & JobFlagBoundaryFilter) && request->boundaryFilterEnabled && planes[3].data) {
+        addTask<&CpuFrameJob::filterBoundaries>(0, 0, geometry.planeHeight);
+        endStage();
+    }
+    if (makesPicture() && reconstruction) {
+        addBands<&CpuFrameJob::reconstructBand>(bandRows);
+        endStage();
+    }
+    if (makesPicture()) addBands<&CpuFrameJob::developBand>(outputBandRows(request->anamorphicMode));
+    return graph;
+}
+
+void CpuFrameJob::endStage()
+{
+    std::swap(previousStage, stage);
+    stage.clear();
+}
+
+TileDecodeJob CpuFrameJob::buildTileDecodeJob(uint32_t tileColumn, uint32_t tileRow) const
+{
+    const TileSpan &columns = geometry.columns[tileColumn], &rows = geometry.rows[tileRow];
+    const auto first = [&](int plane) { return planes[plane].at(columns.first, rows.first); };
+    TileDecodeJob tile{};
+    tile.plane0 = reinterpret_cast<uint16_t*>(first(0));
+    tile.plane1 = reinterpret_cast<int16_t*>(first(1));
+    tile.plane2 = reinterpret_cast<int16_t*>(first(2));
+    tile.auxPlane = first(3);
+    tile.header = header;
+    tile.ditherState[0] = header->ditherSeed[0];
+    tile.ditherState[1] = header->ditherSeed[1] ^ (tileColumn * 32 + tileRow) * 0x0001000100010001;
+    for (uint32_t i = 0; i < header->scaleCount; ++i) {
+        const TilePartition range = tilePartition(*header, i, tileColumn, tileRow);
+        tile.partitionOffsets[i] = range.offset;
+        tile.partitionSizes[i] = std::min(range.size, header->frameSize - std::min(range.offset, header->frameSize));
+    }
+    tile.widthBlocks = uint16_t(columns.decoded);
+    tile.heightBlocks = uint16_t(rows.decoded);
+    tile.blocksPerRow = uint16_t(geometry.blocksAcross);
+    tile.auxBits = uint8_t(auxBits(*header));
+    tile.auxBytes = uint8_t(auxBytes(*header));
+    tile.frameWidth = header->width;
+    tile.plane0Stride = uint16_t(geometry.planeWidth);
+    tile.chromaStride = uint16_t(geometry.blocksAcross * geometry.block.chroma.columns);
+    return tile;
+}
+
+void CpuFrameJob::decodeTileRow(TaskScope& scope, uint32_t tileRow)
+{
+    for (uint32_t column = 0; column < geometry.tileColumns; ++column)
+        scope.spawn({run<&CpuFrameJob::decodeTile>, this, column * maxTileColumns + tileRow});
+}
+
+void CpuFrameJob::decodeTile(TaskScope&, uint32_t tileIndex)
+{
+    const uint32_t tileColumn = tileIndex / maxTileColumns, tileRow = tileIndex % maxTileColumns;
+    TileDecodeJob tile = buildTileDecodeJob(tileColumn, tileRow);
+    const TileSpan &columns = geometry.columns[tileColumn], &rows = geometry.rows[tileRow];
+    // What no decoder writes must not show what the buffer held before.
+    const bool readable = std::all_of(tile.partitionOffsets, std::end(tile.partitionOffsets),
+        [&](uint32_t offset) { return offset <= header->frameSize; });
+    if (!readable || columns.decoded != columns.covered || rows.decoded != rows.covered)
+        for (const MacroblockPlane& plane : planes) plane.clear(columns, rows);
+    if (readable) tileDecoder(tile, factors, static_cast<const uint8_t*>(request->buffers.bitstream.pointer));
+}
+
+void CpuFrameJob::filterBoundaries(TaskScope&, uint32_t)
+{
+    if (auxBits(*header) % 8 != 0) return; // half bytes of codes hold no weights for these edges
+    filterTileBoundaries(
+        {reinterpret_cast<uint16_t*>(planes[0].data), geometry.planeWidth, geometry.block.plane0, planes[3].data,
+            auxBytes(*header), geometry.blocksAcross, header->edgeFilterWeights.data()},
+        geometry);
+}
+
+void CpuFrameJob::reconstructBand(TaskScope&, uint32_t band)
+{
+    const uint32_t row = band * bandRows, height = geometry.rectangle.height;
+    reconstruction(
+        reconstructed, decodedPlanes(), *params, geometry.rectangle.y + row, std::min(bandRows, height - row));
+}
+
+void CpuFrameJob::developBand(TaskScope&, uint32_t band)
+{
+    const DecodedPlanes decoded = decodedPlanes();
+    const uint16_t* plane0 = reconstruction ? reconstructed.plane0 : decoded.plane0;
+    const int16_t* plane1 = reconstruction ? reconstructed.plane1 : decoded.plane1;
+    const int16_t* plane2 = reconstruction ? reconstructed.plane2 : decoded.plane2;
+    kernel(static_cast<uint8_t*>(request->buffers.processedBuffer.pointer), params, plane0, plane1, plane2,
+        &geometry.rectangle, uint16_t(decoded.stride), uint16_t(band),
+        uint16_t(outputBandRows(request->anamorphicMode)),
+        static_cast<const float*>(request->buffers.lutBuffer.pointer), request->lutSize);
+}
+
+} // namespace zelk

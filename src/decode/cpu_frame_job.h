@@ -1,0 +1,88 @@
+// One frame on its way through the processor decoder: its planes in memory, its task graph and the work of each task.
+// The object is used again for other frames, so that they find its memory in place.
+
+#pragma once
+
+#include "decode/decode_state.h"
+#include "decode/dequantisation.h"
+#include "decode/instruction_set_services.h"
+#include "decode/tile_geometry.h"
+#include "platform/memory.h"
+#include "platform/task_graph.h"
+
+#include <array>
+#include <vector>
+
+namespace zelk {
+
+// Where the macroblocks of a plane lie: each takes a number of rows with a number of bytes in each.
+struct MacroblockPlane {
+    uint8_t* data = nullptr;
+    uint32_t blockRows = 0;
+    size_t blockBytes = 0;
+    size_t pitch = 0; // in bytes
+
+    uint8_t* at(uint32_t column, uint32_t row) const { return data + row * blockRows * pitch + column * blockBytes; }
+    void clear(const TileSpan& columns, const TileSpan& rows) const;
+};
+
+class CpuFrameJob {
+public:
+    // Lays the frame out. False when it can't be decoded or a buffer is missing. The request must stay until the graph
+    // has run.
+    bool prepare(uint32_t jobFlags, const FrameJobRequest& request, InstructionSetServices& instructionSet);
+
+    // For jobs that make a picture: what its parameters depend on, and the choice of kernels that follows from them.
+    // False when there is no kernel for the format or no memory for the planes that it reads.
+    bool makesPicture() const { return jobFlags & JobFlagProcess; }
+    OutputRequest outputRequest() const;
+    bool preparePicture(const OutputKernelParams& params, InstructionSetServices& instructionSet);
+
+    TaskGraph& buildGraph();
+
+    TileDecodeJob buildTileDecodeJob(uint32_t tileColumn, uint32_t tileRow) const;
+
+private:
+    using Work = void (CpuFrameJob::*)(TaskScope& scope, uint32_t index);
+    struct StageTask {
+        uint32_t firstRow, endRow; // that it finishes in plane 0
+        TaskGraph::Node node;
+    };
+
+    void placePlanes();
+    DecodedPlanes decodedPlanes() const;
+    template <Work work>
+    static void run(TaskScope& scope, void* job, uint32_t index);
+    template <Work work>
+    void addTask(uint32_t index, uint32_t firstRow, uint32_t endRow);
+    template <Work work>
+    void addBands(uint32_t rows);
+    void endStage();
+
+    void decodeTileRow(TaskScope& scope, uint32_t tileRow);
+    void decodeTile(TaskScope&, uint32_t tile);
+    void filterBoundaries(TaskScope&, uint32_t);
+    void reconstructBand(TaskScope&, uint32_t band);
+    void developBand(TaskScope&, uint32_t band);
+
+    uint32_t jobFlags;
+    const FrameJobRequest* request;
+    const ZelkFrameHeader* header;
+    TileGeometry geometry;
+    std::array<MacroblockPlane, 4> planes; // the last one holds the filter-control bytes
+
+    DequantisationBlock factors;
+    TileDecoder tileDecoder;
+
+    const OutputKernelParams* params;
+    OutputKernel kernel;
+    ReconstructionDriver reconstruction; // null when the kernel reads the decoded planes
+    ReconstructedPlanes reconstructed;
+    AlignedBuffer<uint16_t> reconstructionBuffer;
+    size_t reconstructionSamples = 0;
+
+    TaskGraph graph;
+    std::vector<StageTask> previousStage, stage;
+};
+
+} // namespace zelk

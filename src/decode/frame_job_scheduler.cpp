@@ -1,0 +1,137 @@
+// Admission of frames to the workers, and what frames share: parameter blocks, and job objects with their memory.
+
+#include "decode/frame_job_scheduler.h"
+
+#include "decode/back_end.h"
+#include "decode/cpu_frame_job.h"
+#include "decode/output_params_cache.h"
+#include "platform/cpu_info.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+namespace zelk {
+
+struct FrameJobScheduler::State {
+    struct Job : CpuFrameJob {
+        State* scheduler;
+        void* token;
+        const OutputKernelParams* params;
+    };
+    struct Dismiss {
+        void operator()(Job* job) const { job->scheduler->dismiss(job); }
+    };
+    using AdmittedJob = std::unique_ptr<Job, Dismiss>;
+
+    AdmittedJob admit();
+    void dismiss(Job* job);
+    static void complete(void* finishedJob);
+
+    JobStepReceiver* dispatcher = nullptr;
+    InstructionSetServices* instructionSet = nullptr;
+
+    std::mutex mutex; // for the next four
+    std::condition_variable jobDone;
+    size_t pendingJobs = 0;
+    std::vector<std::unique_ptr<Job>> idleJobs;
+    OutputKernelParamsCache paramsCache;
+
+    uint32_t workerCount = 0;
+    std::optional<TaskExecutor> executor;
+};
+
+// Waits while as many frames are in flight as there are parameter blocks.
+FrameJobScheduler::State::AdmittedJob FrameJobScheduler::State::admit()
+{
+    constexpr size_t maxPendingJobs = OutputKernelParamsCache::slotCount;
+    std::unique_lock lock(mutex);
+    jobDone.wait(lock, [&] { return pendingJobs < maxPendingJobs; });
+    if (idleJobs.empty()) {
+        idleJobs.reserve(maxPendingJobs);
+        idleJobs.push_back(std::make_unique<Job>());
+    }
+    Job* job = idleJobs.back().release();
+    idleJobs.pop_back();
+    job->scheduler = this;
+    job->params = nullptr;
+    ++pendingJobs;
+    return AdmittedJob(job);
+}
+
+void FrameJobScheduler::State::dismiss(Job* job)
+{
+    const std::lock_guard lock(mutex);
+    if (job->params) paramsCache.release(job->params);
+    idleJobs.emplace_back(job);
+    --pendingJobs;
+    jobDone.notify_all();
+}
+
+void FrameJobScheduler::State::complete(void* finishedJob)
+{
+    Job* job = static_cast<Job*>(finishedJob);
+    State& scheduler = *job->scheduler;
+    void* token = job->token;
+    scheduler.dismiss(job);
+    scheduler.dispatcher->onJobStepDone(true, token);
+}
+
+FrameJobScheduler::FrameJobScheduler() : state(std::make_unique<State>())
+{
+    setWorkerCount(0);
+}
+
+FrameJobScheduler::~FrameJobScheduler()
+{
+    waitUntilIdle();
+}
+
+void FrameJobScheduler::setDispatcher(JobStepReceiver* dispatcher)
+{
+    state->dispatcher = dispatcher;
+}
+
+void FrameJobScheduler::setInstructionSet(InstructionSetServices* instructionSet)
+{
+    state->instructionSet = instructionSet;
+}
+
+void FrameJobScheduler::setWorkerCount(uint32_t count)
+{
+    const uint32_t hardwareThreads = probeCpuInfo().hardwareThreadCount;
+    count = count == 0 ? hardwareThreads : std::min(count, hardwareThreads);
+    if (count == state->workerCount) return;
+    state->executor.emplace(count);
+    state->workerCount = count;
+}
+
+void FrameJobScheduler::waitUntilIdle()
+{
+    state->executor->waitUntilIdle();
+}
+
+bool FrameJobScheduler::submitFrameJob(
+    uint32_t jobFlags, const ProcessingParameters* parameters, const FrameJobRequest* request, void* jobToken)
+{
+    InstructionSetServices* instructionSet = state->instructionSet;
+    if (!request || !instructionSet || ((jobFlags & JobFlagProcess) && !parameters)) return false;
+
+    State::AdmittedJob job = state->admit();
+    job->token = jobToken;
+    if (!job->prepare(jobFlags, *request, *instructionSet)) return false;
+    if (job->makesPicture()) {
+        {
+            const std::lock_guard lock(state->mutex);
+            job->params = state->paramsCache.acquire(*parameters, job->outputRequest());
+        }
+        if (!job->preparePicture(*job->params, *instructionSet)) return false;
+    }
+    state->executor->run(job->buildGraph(), State::complete, job.get());
+    (void)job.release(); // it dismisses itself, perhaps already has
+    return true;
+}
+
+} // namespace zelk
