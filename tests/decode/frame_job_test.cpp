@@ -6,29 +6,22 @@
 #include "decode/decode_state.h"
 #include "decode/frame_job_scheduler.h"
 #include "decode/instruction_set_services.h"
-#include "decode/tile_geometry.h"
+#include "decode/tile_boundary_filter.h"
+#include "frame_encoder.h"
+#include "frame_planes.h"
 #include "platform/memory.h"
 
 #include <condition_variable>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
 #include <functional>
 #include <future>
 #include <gtest/gtest.h>
 #include <mutex>
 #include <random>
 
-namespace zelk {
+namespace zelk::test {
 namespace {
-
-using Bytes = std::vector<uint8_t>;
-
-Bytes readFile(const std::filesystem::path& path)
-{
-    std::ifstream file(path, std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 struct Frame {
     Bytes bytes;
@@ -96,12 +89,16 @@ struct Job {
         const BlockSize& stored = blockSizePair(header);
         const uint32_t blocks = (header.width / stored.columns) * (header.height / stored.rows);
         samples = blocks * (block.plane0.rows * block.plane0.columns + 2 * block.chroma.rows * block.chroma.columns);
+        if (settings.jobFlags & JobFlagCoefficientPlanes)
+            samples = uint32_t(header.width) * header.height + blocks * 64;
+        else if (!(settings.jobFlags & (JobFlagAuxPlane | JobFlagProcess)))
+            samples = blocks * InterleavedBlockSamples[header.layoutVariant][geometry.scaleIndex];
         const uint32_t codes = hasAuxPlane(header, geometry.scaleIndex) ? blocks * auxBytes(header) : 0;
         allocate(request.buffers.decodedBuffer, decoded, samples * sizeof(uint16_t) + codes);
         if (settings.jobFlags & JobFlagProcess) {
-            const uint32_t pixels =
-                crop.width * block.plane0.columns / stored.columns * (crop.height * block.plane0.rows / stored.rows);
-            allocate(request.buffers.processedBuffer, picture, pixels * 4);
+            width = crop.width * block.plane0.columns / stored.columns;
+            allocate(
+                request.buffers.processedBuffer, picture, width * (crop.height * block.plane0.rows / stored.rows) * 4);
         }
         bitstream = frame.bytes;
         request.frameHeader = &header;
@@ -133,6 +130,7 @@ struct Job {
     Bytes bitstream;
     AlignedBuffer<uint8_t> decoded, picture;
     uint32_t samples; // in all three planes
+    uint32_t width;   // of the picture
     FrameJobRequest request{};
 };
 
@@ -225,6 +223,91 @@ TEST(FrameJob, DecodesTheSampleFrames)
     EXPECT_EQ(files, 15);
 }
 
+// Tiles of different sizes, the last ones small.
+FrameSettings unevenTiles(uint32_t variant)
+{
+    return {.width = 480,
+        .height = 244,
+        .layoutVariant = variant,
+        .tileRows = 3,
+        .columnWidths = {144, 288, 48},
+        .rowHeight = 96,
+        .quality = 8};
+}
+
+Frame encode(const FrameSettings& settings, float grain = 0.3f)
+{
+    Frame frame{encodeFrame(settings, movingScene(0, grain)), {}};
+    std::memcpy(&frame.header, frame.bytes.data(), sizeof frame.header);
+    EXPECT_TRUE(convertFrameHeader(frame.header, frame.bytes.size(), 0));
+    return frame;
+}
+
+TEST(FrameJob, JoinsTheTilesOfEveryLayout)
+{
+    Scheduler scheduler;
+    for (uint32_t variant = 0; variant < 4; ++variant) {
+        for (uint8_t controlCode = 0; controlCode < (variant == 2 ? 3 : 4); ++controlCode) {
+            FrameSettings encoding = unevenTiles(variant);
+            encoding.controlCode = controlCode;
+            encoding.controls = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; };
+            encoding.ditherLevel = 300;
+            const Frame frame = encode(encoding);
+            Bytes converted = frame.bytes;
+            ASSERT_TRUE(convertFrame(converted));
+            for (uint32_t scale = 0; scale < scaleCount(frame); ++scale) {
+                for (bool dither : {false, true}) {
+                    const Settings settings{.scale = scale, .dither = dither};
+                    const Job job(frame, settings);
+                    const uint32_t scaleIndex = job.request.scaleIndex;
+                    FramePlanes planes = decodeFrame(converted, scaleIndex, dither);
+                    if (hasAuxPlane(frame.header, scaleIndex) && auxBits(frame.header) % 8 == 0) {
+                        const auto geometry = computeTileGeometry(frame.header, scaleIndex, job.crop);
+                        filterTileBoundaries(
+                            {planes.plane0.data(), planes.width, geometry->block.plane0, planes.codes.data(),
+                                auxBytes(frame.header), geometry->blocksAcross, frame.header.edgeFilterWeights.data()},
+                            *geometry);
+                    }
+                    Bytes expected;
+                    const auto append = [&](const auto& plane) {
+                        const auto* bytes = reinterpret_cast<const uint8_t*>(plane.data());
+                        expected.insert(expected.end(), bytes, bytes + plane.size() * sizeof plane[0]);
+                    };
+                    append(planes.plane0);
+                    append(planes.plane1);
+                    append(planes.plane2);
+                    append(planes.codes);
+                    EXPECT_EQ(scheduler.run(frame, settings).planes, expected)
+                        << "variant " << variant << ", code " << int(controlCode) << ", scale " << scale;
+                }
+            }
+        }
+    }
+}
+
+// Back-ends get coefficients, which don't depend on how the frame was cut into tiles.
+TEST(FrameJob, PlacesCoefficientsByMacroblock)
+{
+    Scheduler scheduler;
+    for (uint32_t variant = 0; variant < 4; ++variant) {
+        FrameSettings encoding = unevenTiles(variant);
+        encoding.controlCode = 2;
+        encoding.controls = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; };
+        const Frame tiled = encode(encoding);
+        encoding.columnWidths = {480};
+        encoding.tileRows = 1;
+        const Frame whole = encode(encoding);
+        for (uint32_t scale = 0; scale < scaleCount(whole); ++scale) {
+            const Settings records{.jobFlags = 1, .scale = scale, .dither = false};
+            const Bytes expected = scheduler.run(whole, records).planes;
+            EXPECT_EQ(scheduler.run(tiled, records).planes, expected) << "variant " << variant << ", scale " << scale;
+            if (variant != 0) continue;
+            const Settings planes{.jobFlags = 0x81, .scale = scale, .dither = false};
+            EXPECT_EQ(scheduler.run(tiled, planes).planes, scheduler.run(whole, planes).planes) << "scale " << scale;
+        }
+    }
+}
+
 std::vector<Settings> allSettings(const Frame& frame)
 {
     std::vector<Settings> all;
@@ -249,6 +332,29 @@ TEST(FrameJob, WholeJobsMakeThePictureOfFinishedPlanes)
             scheduler.finish();
             EXPECT_EQ(later.result(), whole)
                 << variant << ", scale " << settings.scale << ", mode " << settings.anamorphicMode;
+        }
+    }
+}
+
+// The rebuilt planes that resampled pictures are made from show what the others show.
+TEST(FrameJob, SqueezesPicturesToHalfTheirRows)
+{
+    Scheduler scheduler;
+    for (uint32_t variant = 0; variant < 4; ++variant) {
+        Frame frame = encode({.width = 480, .height = 240, .layoutVariant = variant}, 0);
+        for (uint32_t scale = 0; scale < scaleCount(frame); ++scale) {
+            Settings settings{.jobFlags = decode | process, .scale = scale};
+            const Bytes full = scheduler.run(frame, settings).picture;
+            settings.anamorphicMode = 5;
+            const Bytes squeezed = scheduler.run(frame, settings).picture;
+            const Job job(frame, settings);
+            const uint32_t rowBytes = job.width * 4, rows = uint32_t(full.size()) / rowBytes / 2;
+            double difference = 0;
+            for (uint32_t i = 0; i < rows * rowBytes; ++i) {
+                const uint32_t place = i / rowBytes * 2 * rowBytes + i % rowBytes;
+                difference += std::abs((full[place] + full[place + rowBytes]) / 2 - squeezed[i]);
+            }
+            EXPECT_LT(difference / (rows * rowBytes), 3) << "variant " << variant << ", scale " << scale;
         }
     }
 }
@@ -431,4 +537,4 @@ TEST(FrameJob, AdmitsOnly32FramesAtOnce)
 }
 
 } // namespace
-} // namespace zelk
+} // namespace zelk::test
