@@ -23,8 +23,8 @@ inline constexpr std::array<const char*, 14> gamutNames = {"Corvantine", "Rec.70
     "DCI-P3 Theater", "ACES AP0", "ACES AP1", "CIE 1931 XYZ D65", "CIE 1931 XYZ D50 (PCS)", "V-Gamut",
     "Canon Cinema Gamut", "ARRI Wide Gamut 3", "Meridian Wide Gamut", "ARRI Wide Gamut 4"};
 
-/// The gamuts that developing treats by themselves.
-enum Gamut : uint32_t { nativeGamut, rec709Gamut };
+/// The gamuts with rules of their own.
+enum Gamut : uint32_t { nativeGamut, rec709Gamut, xyzD65Gamut = 7, xyzD50Gamut = 8 };
 
 inline constexpr std::array<const char*, 3> post3dLutModeNames = {"Embedded", "Sidecar", "Disabled"};
 

@@ -33,6 +33,7 @@ double hybridLogGamma(double x)
     return 0.17883277 * std::log(12 * e - 0.28466892) + 0.5599107;
 }
 
+/// Shows BT.709 video as a display of 100 cd/m2 would.
 double perceptualQuantizer(double x)
 {
     const double e = 0.01 * x;

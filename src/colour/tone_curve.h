@@ -39,7 +39,7 @@ void evaluateToneCurve(std::span<float> values, const ToneCurveParameters& param
 /// Replaces each value by the curve's value at it.
 void sampleToneCurve(std::span<float> values, const ToneCurveParameters& parameters);
 
-/// The tone curve of the camera's extended video gamma. Its saturation is that of the gamma, 1 without one.
+/// The tone curve of the extended video gamma, without a change of saturation.
 ToneCurveValues defaultToneCurve(const ColourScienceData& data);
 
 /// Nothing for gammas without a tone curve and for unknown cameras.

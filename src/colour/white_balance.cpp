@@ -11,8 +11,6 @@ namespace {
 constexpr Chromaticity d65 = {0.312717f, 0.3290312f};
 constexpr Vector3 d65ConeResponse = {0.94924355f, 1.035428f, 1.0871851f};
 
-constexpr uint32_t xyzGamuts[] = {7, 8};
-
 /// The CAT02 transform from XYZ to cone responses.
 constexpr Matrix3 xyzToCone = {0.7328f, 0.4296f, -0.1624f, -0.7036f, 1.6975f, 0.0061f, 0.0030f, 0.0136f, 0.9834f};
 constexpr Matrix3 coneToXyz = {1.0961238f, -0.27886903f, 0.18274519f, 0.45436907f, 0.4735332f, 0.072097816f,
@@ -178,7 +176,7 @@ std::optional<Matrix3> buildColourMatrix(const CameraCalibration& calibration, u
     const float limited = limitTo(illuminants.matrixKelvin, kelvin);
     Matrix3 matrix = interpolate(illuminants.forwardMatrix, illuminants.calibrationKelvin, limited);
     if (chromaticities.white != d65) matrix = adaptationMatrix(chromaticities.white) * matrix;
-    if (std::ranges::count(xyzGamuts, gamut)) return matrix;
+    if (gamut == xyzD65Gamut || gamut == xyzD50Gamut) return matrix;
     const auto xyzToRgb = xyzToRgbFromChromaticities(chromaticities);
     if (!xyzToRgb) return std::nullopt;
     return *xyzToRgb * matrix;

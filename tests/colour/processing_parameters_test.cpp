@@ -2,11 +2,13 @@
 
 #include "colour/camera_calibration.h"
 #include "colour/names.h"
+#include "colour/output_lut.h"
 #include "colour/processing_parameters.h"
 #include "reference_colours.h"
 #include "reference_curves.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <gtest/gtest.h>
 #include <memory>
@@ -107,6 +109,27 @@ TEST_F(ProcessingParametersTest, HoldExactCurves)
                        << expected;
             }
         }
+    }
+}
+
+TEST(FilmCurve, FitsTheCamerasInputs)
+{
+    ColourScienceData data = *findCameraCalibration(5, 1, 4).record->data;
+    data.filmWhiteCode = 940;
+    data.filmReferenceIso = 400;
+    data.filmIsoExponent = 0.15f;
+    data.filmMiddleGreyCode = 400;
+    data.filmClipExposure = 3.78308f;
+    struct Case {
+        uint32_t iso;
+        std::array<double, 5> expected;
+    };
+    for (const Case& c : {Case{400, {0.125, 0.728212, 0.306508, 0.155019, 0.371441}},
+             Case{100, {0.125, 0.601305, 0.377356, 0.244769, 0.354743}}}) {
+        const FilmCurve film = fitFilmCurve(data, 128, c.iso);
+        const std::array<double, 5> fitted = {
+            film.blackCode, film.linearSlope, film.logSlope, film.logInputOffset, film.logOutputOffset};
+        for (int i = 0; i < 5; ++i) EXPECT_NEAR(fitted[i], c.expected[i], 1e-6) << c.iso << ' ' << i;
     }
 }
 
