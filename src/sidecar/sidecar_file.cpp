@@ -1,0 +1,154 @@
+// The sidecar of one clip: its file and the values that callers read and set.
+
+#include "sidecar/sidecar_file.h"
+
+#include "container/qtmovie/movie_file.h"
+#include "sidecar/sidecar_reader.h"
+#include "sidecar/sidecar_writer.h"
+
+#include <cmath>
+#include <cstdio>
+#include <fstream>
+#include <iterator>
+#include <system_error>
+
+namespace zelk {
+namespace {
+
+constexpr std::string_view clipExtension = ".zelk";
+
+std::string sidecarPath(std::string clipPath)
+{
+    if (const size_t extension = clipPath.rfind(clipExtension); extension != clipPath.npos)
+        clipPath.erase(extension, clipExtension.size());
+    return clipPath + ".sidecar";
+}
+
+// Whether the value has its type's size and the file can hold it.
+bool isWritable(ZelkMetadataType type, const MetadataEntry& entry)
+{
+    using enum ZelkMetadataType;
+    if (entry.isNull) return true;
+    switch (type) {
+    case U16:
+    case S16:
+        return entry.data.size() == 2;
+    case U32:
+    case Float:
+        return entry.data.size() == 4;
+    case FloatPair: {
+        const auto pair = entry.as<std::array<float, 2>>();
+        return entry.data.size() == sizeof pair && std::isfinite(pair[0]) && std::isfinite(pair[1]);
+    }
+    case ShortString:
+    case String:
+        return isValidSidecarText(type, entry.data);
+    default:
+        return true;
+    }
+}
+
+} // namespace
+
+ZelkSidecarFile::ZelkSidecarFile(
+    std::string_view clipPath, const ZelkSidecarClip& clip, ZelkSidecarErrorDelegate* errorDelegate)
+    : path_(sidecarPath(std::string(clipPath))), clip_(clip), errorDelegate_(errorDelegate)
+{
+}
+
+void ZelkSidecarFile::refresh()
+{
+    if (status_ == ZelkSidecarReadStatus::NotRead) load();
+}
+
+bool ZelkSidecarFile::load()
+{
+    cache_ = {};
+    if (!clip_.calibration.found) return false;
+
+    std::ifstream file(path_, std::ios::binary);
+    ZelkSidecarCache values;
+    status_ = file ? readSidecar(file, path_, clip_, errorDelegate_, values) : ZelkSidecarReadStatus::FileFailure;
+    if (status_ != ZelkSidecarReadStatus::Success) return false;
+    cache_ = std::move(values);
+    return true;
+}
+
+bool ZelkSidecarFile::save() const
+{
+    const std::string newPath = path_ + ".new";
+    // What a save that was cut off may have left.
+    std::remove(newPath.c_str());
+    std::remove((path_ + ".recover").c_str());
+
+    CVNQTMovie::MovieFile file;
+    try {
+        createNewFile(file, newPath.c_str());
+    } catch (const std::system_error&) {
+        if (errorDelegate_) errorDelegate_->reportError(newPath, 0, "FILE CREATION FAILURE");
+        return false;
+    }
+    try {
+        const std::string text = writeSidecar(cache_, clip_);
+        for (size_t written = 0; written < text.size();) {
+            const int64_t count = file.writeAt(text.data() + written, text.size() - written, int64_t(written));
+            if (count <= 0) return false;
+            written += size_t(count);
+        }
+        file.sync();
+    } catch (const std::system_error&) {
+        return false;
+    }
+    file.close();
+    return std::rename(newPath.c_str(), path_.c_str()) == 0;
+}
+
+const MetadataEntry* ZelkSidecarFile::getClipValue(ZelkMetadataKey key) const
+{
+    const auto entry = cache_.clipValues.find(key);
+    return entry == cache_.clipValues.end() || entry->second.isNull ? nullptr : &entry->second;
+}
+
+const MetadataEntry* ZelkSidecarFile::entryInForce(uint64_t frame, ZelkMetadataPerFrameKey key) const
+{
+    const auto timeline = cache_.perFrameTimelines.find(key);
+    if (timeline == cache_.perFrameTimelines.end()) return nullptr;
+    const auto next = timeline->second.upper_bound(frame);
+    return next == timeline->second.begin() ? nullptr : &std::prev(next)->second;
+}
+
+const MetadataEntry* ZelkSidecarFile::getPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key) const
+{
+    const MetadataEntry* entry = entryInForce(frame, key);
+    return entry && !entry->isNull ? entry : nullptr;
+}
+
+bool ZelkSidecarFile::setClipValue(ZelkMetadataKey key, MetadataEntry entry)
+{
+    const ZelkMetadataKeyInfo& info = clipMetadataKeyInfo(key);
+    return clip_.calibration.found && isWritable(info.valueType, entry) &&
+           info.validator(clip_.calibration, entry, clip_.analogGain) &&
+           cache_.storeClipValue(clip_.calibration, key, std::move(entry));
+}
+
+bool ZelkSidecarFile::setPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry)
+{
+    const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(key);
+    if (clip_.perFrameTimeline) {
+        const MetadataEntry* current = entryInForce(frame, key);
+        if (current && *current == entry) return true;
+    } else {
+        frame = 0;
+    }
+    if (!clip_.calibration.found || !isWritable(info.valueType, entry) ||
+        !info.validator(clip_.calibration, entry, clip_.analogGain) ||
+        !cache_.storePerFrameValue(clip_.calibration, frame, key, std::move(entry)))
+        return false;
+    if (!clip_.perFrameTimeline) {
+        ZelkSidecarTimeline& timeline = cache_.perFrameTimelines[key];
+        timeline.erase(std::next(timeline.begin()), timeline.end());
+    }
+    return true;
+}
+
+} // namespace zelk

@@ -1,0 +1,331 @@
+// Reads a sidecar's document: finds the key of each member, converts and checks its value, and skips what it doesn't
+// know. For every level of the document that is open, a function decides what may come next.
+
+#include "sidecar/sidecar_reader.h"
+
+#include "sidecar/json_parser.h"
+#include "sidecar/lut_text.h"
+#include "sidecar/timecode.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <fast_float/fast_float.h>
+#include <system_error>
+#include <utility>
+#include <vector>
+
+namespace zelk {
+namespace {
+
+using enum ZelkMetadataType;
+
+// A fraction or exponent of an integer is dropped.
+template <class Number>
+bool appendNumber(std::string& data, std::string_view text)
+{
+    const char* const end = text.data() + text.size();
+    Number number;
+    if constexpr (std::is_floating_point_v<Number>) {
+        fast_float::from_chars(text.data(), end, number);
+        if (!std::isfinite(number)) return false;
+    } else {
+        int64_t wide = 0;
+        if (std::from_chars(text.data(), end, wide).ec != std::errc() || !std::in_range<Number>(wide)) return false;
+        number = Number(wide);
+    }
+    data.append(reinterpret_cast<const char*>(&number), sizeof number);
+    return true;
+}
+
+using NumberReader = bool (*)(std::string& data, std::string_view text);
+
+// Null for types whose values are no single numbers.
+NumberReader numberReader(ZelkMetadataType type)
+{
+    switch (type) {
+    case U16:
+        return appendNumber<uint16_t>;
+    case U32:
+        return appendNumber<uint32_t>;
+    case S16:
+        return appendNumber<int16_t>;
+    case Float:
+        return appendNumber<float>;
+    default:
+        return nullptr;
+    }
+}
+
+NumberReader pairElementReader(ZelkMetadataType type)
+{
+    return type == U32Pair ? appendNumber<uint32_t> : type == FloatPair ? appendNumber<float> : nullptr;
+}
+
+bool isScalar(JsonToken token)
+{
+    return token == JsonToken::Null || token == JsonToken::Number || token == JsonToken::String ||
+           token == JsonToken::SkippedString;
+}
+
+class ZelkSidecarReader {
+public:
+    ZelkSidecarReader(std::istream& input, std::string_view path, const ZelkSidecarClip& clip,
+        ZelkSidecarErrorDelegate* errorDelegate, ZelkSidecarCache& cache)
+        : lexer_(input), path_(path), clip_(clip), errorDelegate_(errorDelegate), cache_(cache)
+    {
+    }
+
+    ZelkSidecarReadStatus parse();
+    uint64_t lutOffset() const { return lexer_.skippedOffset(); }
+
+private:
+    // Answers false to stop the reading.
+    using Level = bool (ZelkSidecarReader::*)(JsonToken);
+
+    bool readDocument(JsonToken token);
+    bool readMember(JsonToken token);
+    bool readValue(JsonToken token);
+    bool readPair(JsonToken token);
+    bool readTimeline(JsonToken token);
+    bool readTimelineMember(JsonToken token);
+    bool skipValue(JsonToken token);
+    bool skipMember(JsonToken token);
+    bool skipMemberValue(JsonToken token);
+    bool skipElement(JsonToken token);
+
+    bool open(Level level);
+    bool become(Level level);
+    bool close();
+    ZelkMetadataType valueType() const { return clipKey_ ? clipKey_->valueType : frameKey_->valueType; }
+    bool store(MetadataEntry entry, std::string_view warning);
+
+    bool warn(std::string_view message);
+    bool fail(std::string_view message);
+    bool refuse(JsonToken token);
+
+    JsonLexer lexer_;
+    JsonParser parser_{lexer_};
+    std::string_view path_;
+    const ZelkSidecarClip& clip_;
+    ZelkSidecarErrorDelegate* errorDelegate_;
+    ZelkSidecarCache& cache_;
+
+    std::vector<Level> levels_{&ZelkSidecarReader::readDocument};
+    const ZelkMetadataKeyInfo* clipKey_ = nullptr; // of the current member; else it is a frame key
+    const ZelkMetadataPerFrameKeyInfo* frameKey_ = nullptr;
+    uint64_t frame_ = 0;
+    MetadataEntry pair_;
+    int pairCount_ = 0;
+};
+
+ZelkSidecarReadStatus ZelkSidecarReader::parse()
+{
+    const std::string_view lutKey = clipMetadataKeyInfo(ZelkMetadataKey::Post3DLutSidecarData).name;
+    try {
+        for (;;) {
+            const JsonToken token = parser_.next();
+            if (token == JsonToken::End)
+                return lexer_.bytesConsumed() == 0 ? ZelkSidecarReadStatus::ParseFailure
+                                                   : ZelkSidecarReadStatus::Success;
+            if (token == JsonToken::Key && lexer_.text().starts_with(lutKey)) {
+                parser_.skipNextString();
+                open(&ZelkSidecarReader::skipValue);
+            } else if (token == JsonToken::Error || !(this->*levels_.back())(token)) {
+                fail("PARSE FAILURE");
+                break;
+            }
+        }
+    } catch (const std::system_error&) {
+        if (errorDelegate_) errorDelegate_->reportError(path_, 0, "READ FAILURE");
+    } catch (const std::bad_alloc&) {
+        fail("ALLOCATION FAILURE");
+    }
+    return ZelkSidecarReadStatus::ParseFailure;
+}
+
+bool ZelkSidecarReader::readDocument(JsonToken token)
+{
+    return token == JsonToken::StartMap ? become(&ZelkSidecarReader::readMember) : refuse(token);
+}
+
+bool ZelkSidecarReader::readMember(JsonToken token)
+{
+    if (token == JsonToken::EndMap) return close();
+
+    const std::string& written = lexer_.text();
+    std::string name = written;
+    for (char& c : name) {
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+        if (c == ' ') c = '_';
+    }
+    clipKey_ = findClipMetadataKey(name);
+    frameKey_ = findFrameMetadataKey(name);
+    if (name != written || (!clipKey_ && !frameKey_)) warn(written);
+
+    if (clipKey_) return !cache_.clipValues.contains(clipKey_->key) && open(&ZelkSidecarReader::readValue);
+    if (frameKey_) return !cache_.perFrameTimelines.contains(frameKey_->key) && open(&ZelkSidecarReader::readTimeline);
+    return open(&ZelkSidecarReader::skipValue);
+}
+
+bool ZelkSidecarReader::readTimeline(JsonToken token)
+{
+    return token == JsonToken::StartMap ? become(&ZelkSidecarReader::readTimelineMember) : refuse(token);
+}
+
+bool ZelkSidecarReader::readTimelineMember(JsonToken token)
+{
+    if (token == JsonToken::EndMap) return close();
+
+    const std::string& name = lexer_.text();
+    if (const auto timecode = timecodeTextToFrame(name, clip_.timecodeRate, clip_.dropFrame)) {
+        // The timecode of a clip that runs past midnight starts again.
+        const uint64_t day = framesPerDay(clip_.timecodeRate, clip_.dropFrame);
+        const uint64_t start = clip_.startFrame % day;
+        frame_ = (*timecode + day - start) % day;
+        if (*timecode >= start || frame_ < clip_.frameCount) return open(&ZelkSidecarReader::readValue);
+    }
+    open(&ZelkSidecarReader::skipMemberValue);
+    return warn(name);
+}
+
+bool ZelkSidecarReader::readValue(JsonToken token)
+{
+    if (token == JsonToken::StartArray) {
+        pair_ = MetadataEntry(std::string());
+        pairCount_ = 0;
+        return become(&ZelkSidecarReader::readPair);
+    }
+    if (!isScalar(token)) return refuse(token);
+    close();
+
+    if (token == JsonToken::Null) return store({}, "null");
+    const std::string& text = lexer_.text();
+    if (token == JsonToken::Number) {
+        const NumberReader read = numberReader(valueType());
+        if (!read) return fail(text);
+        MetadataEntry entry{std::string()};
+        return read(entry.data, text) ? store(std::move(entry), text) : warn(text);
+    }
+    if (valueType() != String && valueType() != ShortString) return warn(text);
+    if (!isValidSidecarText(valueType(), text)) {
+        warn(text);
+        return false;
+    }
+    return store(MetadataEntry(text), text);
+}
+
+bool ZelkSidecarReader::readPair(JsonToken token)
+{
+    constexpr std::string_view refused = "PARSE FAILURE";
+    if (token == JsonToken::EndArray) {
+        close();
+        if (pair_.isNull) return true; // its bad number has been reported
+        return pairCount_ == 2 ? store(std::move(pair_), refused) : warn(refused);
+    }
+    const NumberReader read = pairElementReader(valueType());
+    if (token != JsonToken::Number || !read || ++pairCount_ > 2) return refuse(token);
+    if (read(pair_.data, lexer_.text())) return true;
+    pair_.isNull = true;
+    return warn(lexer_.text());
+}
+
+// A value that nobody reads may be a scalar, an array of scalars, or an object of both.
+bool ZelkSidecarReader::skipValue(JsonToken token)
+{
+    return token == JsonToken::StartMap ? become(&ZelkSidecarReader::skipMember) : skipMemberValue(token);
+}
+
+bool ZelkSidecarReader::skipMember(JsonToken token)
+{
+    return token == JsonToken::EndMap ? close() : open(&ZelkSidecarReader::skipMemberValue);
+}
+
+bool ZelkSidecarReader::skipMemberValue(JsonToken token)
+{
+    if (token == JsonToken::StartArray) return become(&ZelkSidecarReader::skipElement);
+    return isScalar(token) ? close() : refuse(token);
+}
+
+bool ZelkSidecarReader::skipElement(JsonToken token)
+{
+    if (token == JsonToken::EndArray) return close();
+    return isScalar(token) || refuse(token);
+}
+
+bool ZelkSidecarReader::open(Level level)
+{
+    levels_.push_back(level);
+    return true;
+}
+
+bool ZelkSidecarReader::become(Level level)
+{
+    levels_.back() = level;
+    return true;
+}
+
+bool ZelkSidecarReader::close()
+{
+    levels_.pop_back();
+    return true;
+}
+
+// A value that its key refuses is passed over; a key that can't be changed stops the reading.
+bool ZelkSidecarReader::store(MetadataEntry entry, std::string_view warning)
+{
+    const ZelkMetadataValidator isAcceptable = clipKey_ ? clipKey_->validator : frameKey_->validator;
+    if (!isAcceptable(clip_.calibration, entry, clip_.analogGain)) return warn(warning);
+    return clipKey_ ? cache_.storeClipValue(clip_.calibration, clipKey_->key, std::move(entry))
+                    : cache_.storePerFrameValue(clip_.calibration, frame_, frameKey_->key, std::move(entry));
+}
+
+bool ZelkSidecarReader::warn(std::string_view message)
+{
+    if (errorDelegate_) errorDelegate_->reportWarning(path_, lexer_.line(), message);
+    return true;
+}
+
+bool ZelkSidecarReader::fail(std::string_view message)
+{
+    if (errorDelegate_) errorDelegate_->reportError(path_, lexer_.line(), message);
+    return false;
+}
+
+bool ZelkSidecarReader::refuse(JsonToken token)
+{
+    if (token > JsonToken::SkippedString) return fail(std::string(1, char(token)));
+    return fail(token == JsonToken::Null ? "null" : lexer_.text());
+}
+
+void loadLut(std::istream& input, uint64_t offset, ZelkSidecarCache& cache)
+{
+    using Key = ZelkMetadataKey;
+    const auto size = cache.clipValues.find(Key::Post3DLutSidecarSize);
+    std::string triplets;
+    if (offset != 0 && size != cache.clipValues.end()) {
+        input.clear();
+        input.seekg(std::streamoff(offset));
+        triplets = readLutTriplets(input, size->second.as<uint16_t>());
+    }
+    if (!triplets.empty()) {
+        cache.clipValues[Key::Post3DLutSidecarData] = MetadataEntry(std::move(triplets));
+        return;
+    }
+    for (Key key :
+        {Key::Post3DLutSidecarName, Key::Post3DLutSidecarTitle, Key::Post3DLutSidecarSize, Key::Post3DLutSidecarData})
+        cache.clipValues.erase(key);
+}
+
+} // namespace
+
+ZelkSidecarReadStatus readSidecar(std::istream& input, std::string_view path, const ZelkSidecarClip& clip,
+    ZelkSidecarErrorDelegate* errorDelegate, ZelkSidecarCache& cache)
+{
+    ZelkSidecarReader reader(input, path, clip, errorDelegate, cache);
+    const ZelkSidecarReadStatus status = reader.parse();
+    if (status == ZelkSidecarReadStatus::Success) loadLut(input, reader.lutOffset(), cache);
+    return status;
+}
+
+} // namespace zelk

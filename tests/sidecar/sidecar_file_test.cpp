@@ -1,0 +1,306 @@
+// The sidecar as a clip uses it: values set, saved and read again, the file's exact text, and saves that fail.
+
+#include "sidecar/sidecar_file.h"
+#include "test_clip.h"
+
+#include <array>
+#include <clocale>
+#include <cmath>
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <locale>
+#include <sstream>
+#include <sys/resource.h>
+#include <unistd.h>
+#include <vector>
+
+using namespace zelk;
+using Key = ZelkMetadataKey;
+using FrameKey = ZelkMetadataPerFrameKey;
+
+namespace {
+
+class SidecarFile : public testing::Test {
+protected:
+    void SetUp() override { std::filesystem::create_directories(folder); }
+    void TearDown() override { std::filesystem::remove_all(folder); }
+
+    ZelkSidecarFile open(const ZelkSidecarClip& clip = testClip())
+    {
+        ZelkSidecarFile sidecar(folder + "/clip.zelk", clip, &reports);
+        sidecar.refresh();
+        return sidecar;
+    }
+
+    std::string written() const
+    {
+        std::stringstream text;
+        text << std::ifstream(path).rdbuf();
+        return text.str();
+    }
+
+    const std::string folder = testing::TempDir() + "/sidecar" + std::to_string(getpid());
+    const std::string path = folder + "/clip.sidecar";
+    Reports reports;
+};
+
+// Some value that each key accepts.
+std::vector<MetadataEntry> candidates(ZelkMetadataType type)
+{
+    switch (type) {
+    case ZelkMetadataType::U16:
+        return {MetadataEntry(uint16_t(1)), MetadataEntry(uint16_t(4))};
+    case ZelkMetadataType::U32:
+        return {MetadataEntry(uint32_t(200)), MetadataEntry(uint32_t(5600))};
+    case ZelkMetadataType::S16:
+        return {MetadataEntry(int16_t(-15))};
+    case ZelkMetadataType::Float:
+        return {MetadataEntry(0.25f)};
+    case ZelkMetadataType::FloatPair:
+        return {MetadataEntry(std::array{90.f, -1.5f})};
+    case ZelkMetadataType::Blob:
+        return {MetadataEntry(std::array{0.25f, 0.5f, 1.f})};
+    default:
+        return {MetadataEntry("a\tb\n\x01/'\u00e9"), MetadataEntry("Disabled"), MetadataEntry("Rec.709")};
+    }
+}
+
+TEST_F(SidecarFile, KeepsEveryValueThatCanBeSet)
+{
+    std::map<Key, MetadataEntry> clipValues;
+    std::map<FrameKey, MetadataEntry> frameValues;
+    ZelkSidecarFile sidecar = open();
+    for (const ZelkMetadataKeyInfo& info : clipMetadataKeyInfo())
+        for (const MetadataEntry& entry : candidates(info.valueType))
+            if (!clipValues.contains(info.key) && sidecar.setClipValue(info.key, entry)) clipValues[info.key] = entry;
+    for (const ZelkMetadataPerFrameKeyInfo& info : frameMetadataKeyInfo())
+        for (const MetadataEntry& entry : candidates(info.valueType))
+            if (!frameValues.contains(info.key) && sidecar.setPerFrameValue(10, info.key, entry))
+                frameValues[info.key] = entry;
+    for (const ZelkMetadataKeyInfo& info : clipMetadataKeyInfo())
+        EXPECT_EQ(clipValues.contains(info.key), info.sidecarWritable) << info.name;
+    for (const ZelkMetadataPerFrameKeyInfo& info : frameMetadataKeyInfo())
+        EXPECT_EQ(frameValues.contains(info.key), info.editable) << info.name;
+    ASSERT_TRUE(sidecar.save());
+
+    const auto check = [&](const ZelkSidecarFile& file) {
+        for (const auto& [key, entry] : clipValues) {
+            ASSERT_NE(file.getClipValue(key), nullptr) << clipMetadataKeyInfo(key).name;
+            EXPECT_EQ(*file.getClipValue(key), entry);
+        }
+        for (const auto& [key, entry] : frameValues) {
+            EXPECT_EQ(file.getPerFrameValue(9, key), nullptr);
+            ASSERT_NE(file.getPerFrameValue(500, key), nullptr) << frameMetadataKeyInfo(key).name;
+            EXPECT_EQ(*file.getPerFrameValue(500, key), entry);
+        }
+    };
+    check(sidecar);
+    ZelkSidecarFile again = open();
+    EXPECT_EQ(again.status(), ZelkSidecarReadStatus::Success);
+    EXPECT_EQ(reports.text, "");
+    check(again);
+
+    for (const auto& [key, entry] : clipValues) EXPECT_TRUE(again.setClipValue(key, {}));
+    for (const auto& [key, entry] : frameValues) EXPECT_TRUE(again.setPerFrameValue(20, key, {}));
+    ASSERT_TRUE(again.save());
+    const ZelkSidecarFile last = open();
+    for (const auto& [key, entry] : clipValues) EXPECT_EQ(last.getClipValue(key), nullptr);
+    for (const auto& [key, entry] : frameValues) {
+        EXPECT_EQ(*last.getPerFrameValue(19, key), entry);
+        EXPECT_EQ(last.getPerFrameValue(20, key), nullptr);
+    }
+}
+
+struct CommaInNumbers : std::numpunct<char> {
+    char do_decimal_point() const override { return ','; }
+    std::string do_grouping() const override { return "\1"; }
+};
+
+// Also in a program that writes numbers with a comma.
+TEST_F(SidecarFile, WritesThisText)
+{
+    std::setlocale(LC_ALL, "de_DE.UTF-8"); // where it is installed
+    const std::locale before = std::locale::global(std::locale(std::locale::classic(), new CommaInNumbers));
+    ZelkSidecarFile sidecar = open();
+    ASSERT_TRUE(sidecar.save());
+    EXPECT_EQ(written(), "{\n}");
+
+    std::array<float, 24> triplets;
+    for (int i = 0; i < 8; ++i)
+        for (int channel = 0; channel < 3; ++channel) triplets[i * 3 + channel] = float(i >> (2 - channel) & 1);
+    EXPECT_TRUE(sidecar.setClipValue(Key::Post3DLutSidecarData, MetadataEntry(triplets)));
+    EXPECT_TRUE(sidecar.setClipValue(Key::Post3DLutSidecarSize, MetadataEntry(uint16_t(2))));
+    EXPECT_TRUE(sidecar.setClipValue(Key::Post3DLutMode, MetadataEntry("Sidecar")));
+    EXPECT_TRUE(sidecar.setClipValue(Key::ToneCurveContrast, MetadataEntry(1.5f)));
+    EXPECT_TRUE(sidecar.setClipValue(Key::SafeArea, MetadataEntry(std::array{90.f, 90.f})));
+    EXPECT_TRUE(sidecar.setClipValue(Key::ReelName, MetadataEntry("A001")));
+    EXPECT_TRUE(sidecar.setClipValue(Key::Scene, {}));
+    EXPECT_TRUE(sidecar.setPerFrameValue(0, FrameKey::WhiteBalanceKelvin, MetadataEntry(uint32_t(5600))));
+    for (const auto& [frame, iso] :
+        std::initializer_list<std::pair<uint64_t, uint32_t>>{{240, 1600}, {0, 800}, {9, 800}})
+        EXPECT_TRUE(sidecar.setPerFrameValue(frame, FrameKey::Iso, MetadataEntry(iso)));
+    ASSERT_TRUE(sidecar.save());
+    EXPECT_EQ(written(), R"({
+	"reel_name": "A001",
+	"safe_area": [90.000000, 90.000000],
+	"tone_curve_contrast": 1.500000,
+	"post_3dlut_mode": "Sidecar",
+	"post_3dlut_sidecar_size": 2,
+	"post_3dlut_sidecar_data": "0.000000 0.000000 0.000000
+								1.000000 0.000000 0.000000
+								0.000000 1.000000 0.000000
+								1.000000 1.000000 0.000000
+								0.000000 0.000000 1.000000
+								1.000000 0.000000 1.000000
+								0.000000 1.000000 1.000000
+								1.000000 1.000000 1.000000",
+	"iso": {
+		"01:00:00:00": 800,
+		"01:00:10:00": 1600
+	},
+	"white_balance_kelvin": {
+		"01:00:00:00": 5600
+	}
+})");
+    const ZelkSidecarFile again = open();
+    EXPECT_EQ(again.getClipValue(Key::Post3DLutSidecarData)->as<decltype(triplets)>(), triplets);
+    EXPECT_EQ(again.getClipValue(Key::ToneCurveContrast)->as<float>(), 1.5f);
+    std::locale::global(before);
+    std::setlocale(LC_ALL, "C");
+}
+
+TEST_F(SidecarFile, RefusesWhatItCouldNotKeep)
+{
+    ZelkSidecarFile sidecar = open();
+    EXPECT_TRUE(sidecar.setClipValue(Key::Scene, MetadataEntry(std::string(4095, 'x'))));
+    for (const std::string& text : {std::string(4096, 'x'), std::string("a\"b"), std::string("a\\")})
+        EXPECT_FALSE(sidecar.setClipValue(Key::Scene, MetadataEntry(text)));
+    EXPECT_EQ(sidecar.getClipValue(Key::Scene)->data.size(), 4095u);
+    for (float number : {INFINITY, -INFINITY, NAN})
+        EXPECT_FALSE(sidecar.setClipValue(Key::SafeArea, MetadataEntry(std::array{1.f, number})));
+    EXPECT_FALSE(sidecar.setClipValue(Key::AnamorphicEnable, MetadataEntry(uint32_t(1)))); // it has two bytes
+    EXPECT_TRUE(sidecar.setPerFrameValue(0, FrameKey::Aperture, MetadataEntry(std::string(23, 'x'))));
+    EXPECT_FALSE(sidecar.setPerFrameValue(0, FrameKey::Aperture, MetadataEntry(std::string(24, 'x'))));
+    EXPECT_THROW(sidecar.setClipValue(Key::Count, {}), std::out_of_range);
+
+    ZelkSidecarClip unknownCamera = testClip();
+    unknownCamera.calibration = {};
+    ZelkSidecarFile other = open(unknownCamera);
+    EXPECT_FALSE(other.setClipValue(Key::Scene, MetadataEntry("1")));
+    EXPECT_FALSE(other.load());
+}
+
+TEST_F(SidecarFile, TellsTextsOfOneHashApart)
+{
+    ZelkSidecarFile sidecar = open();
+    EXPECT_TRUE(sidecar.setClipValue(Key::Scene, MetadataEntry("costarring")));
+    EXPECT_TRUE(sidecar.setClipValue(Key::Scene, MetadataEntry("liquid")));
+    EXPECT_EQ(sidecar.getClipValue(Key::Scene)->data, "liquid");
+}
+
+TEST_F(SidecarFile, HoldsAFramesValueUntilTheNext)
+{
+    ZelkSidecarFile sidecar = open();
+    const auto iso = [&](uint64_t frame) {
+        const MetadataEntry* entry = sidecar.getPerFrameValue(frame, FrameKey::Iso);
+        return entry ? entry->as<uint32_t>() : 0;
+    };
+    EXPECT_TRUE(sidecar.setPerFrameValue(10, FrameKey::Iso, MetadataEntry(uint32_t(200))));
+    EXPECT_TRUE(sidecar.setPerFrameValue(1ull << 33, FrameKey::Iso, MetadataEntry(uint32_t(400))));
+    EXPECT_TRUE(sidecar.setPerFrameValue(20, FrameKey::Iso, {}));
+    EXPECT_EQ(iso(9), 0u);
+    EXPECT_EQ(iso(10), 200u);
+    EXPECT_EQ(iso(19), 200u);
+    EXPECT_EQ(iso(20), 0u);
+    EXPECT_EQ(iso(1ull << 40), 400u);
+
+    ZelkSidecarClip clip = testClip();
+    clip.perFrameTimeline = false;
+    sidecar = open(clip);
+    EXPECT_TRUE(sidecar.setPerFrameValue(500, FrameKey::Iso, MetadataEntry(uint32_t(200))));
+    EXPECT_TRUE(sidecar.setPerFrameValue(100, FrameKey::Iso, MetadataEntry(uint32_t(400))));
+    EXPECT_FALSE(sidecar.setPerFrameValue(100, FrameKey::Iso, MetadataEntry(uint32_t(1))));
+    EXPECT_EQ(iso(0), 400u);
+    EXPECT_EQ(iso(10'000), 400u);
+}
+
+TEST_F(SidecarFile, LiesBesideTheClip)
+{
+    std::filesystem::create_directories(folder + "/b.zelk");
+    for (const auto& [clip, sidecar] :
+        std::initializer_list<std::pair<const char*, const char*>>{{"/clip.zelk", "/clip.sidecar"},
+            {"/b.zelk/clip.zelk", "/b.zelk/clip.sidecar"}, {"/clip.ZELK", "/clip.ZELK.sidecar"}}) {
+        ASSERT_TRUE(ZelkSidecarFile(folder + clip, testClip(), nullptr).save());
+        EXPECT_TRUE(std::filesystem::remove(folder + sidecar)) << sidecar;
+    }
+}
+
+TEST_F(SidecarFile, IsReadOnceAndAgainOnRequest)
+{
+    ZelkSidecarFile sidecar = open();
+    EXPECT_EQ(sidecar.status(), ZelkSidecarReadStatus::FileFailure);
+    EXPECT_EQ(reports.text, "");
+    EXPECT_TRUE(sidecar.setClipValue(Key::Scene, MetadataEntry("1")));
+    std::ofstream(path) << "{\"scene\": \"2\"}";
+    sidecar.refresh();
+    EXPECT_EQ(sidecar.getClipValue(Key::Scene)->data, "1");
+    EXPECT_TRUE(sidecar.load());
+    EXPECT_EQ(sidecar.getClipValue(Key::Scene)->data, "2");
+
+    std::ofstream(path) << "{\"scene\": \"3\",\n]";
+    EXPECT_FALSE(sidecar.load());
+    EXPECT_EQ(sidecar.status(), ZelkSidecarReadStatus::ParseFailure);
+    EXPECT_EQ(sidecar.getClipValue(Key::Scene), nullptr);
+    EXPECT_EQ(reports.text, "error2 PARSE FAILURE\n");
+    EXPECT_EQ(reports.path, path);
+
+    std::filesystem::remove(path);
+    std::filesystem::create_directory(path);
+    reports.text.clear();
+    EXPECT_FALSE(sidecar.load());
+    EXPECT_EQ(reports.text, "error0 READ FAILURE\n");
+}
+
+TEST_F(SidecarFile, ReplacesTheOldOneOrLeavesIt)
+{
+    ZelkSidecarFile sidecar = open();
+    sidecar.setClipValue(Key::Scene, MetadataEntry("1"));
+    std::ofstream(path + ".new") << std::string(10'000, 'x');
+    std::ofstream(path + ".recover") << "x";
+    ASSERT_TRUE(sidecar.save());
+    const std::string old = written();
+    EXPECT_EQ(old, "{\n\t\"scene\": \"1\"\n}");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+
+    // A file that can't grow, as on a full disk.
+    sidecar.setClipValue(Key::Scene, MetadataEntry(std::string(4000, '2')));
+    std::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small{1000, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_FALSE(sidecar.save());
+    setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, SIG_DFL);
+    EXPECT_EQ(written(), old);
+    EXPECT_EQ(reports.text, "");
+
+    // A name that can't be taken, as in a folder that can't be written.
+    std::filesystem::remove(path + ".new");
+    std::filesystem::create_directories(path + ".new/x");
+    EXPECT_FALSE(sidecar.save());
+    EXPECT_EQ(written(), old);
+    EXPECT_EQ(reports.text, "error0 FILE CREATION FAILURE\n");
+    EXPECT_EQ(reports.path, path + ".new");
+    std::filesystem::remove_all(path + ".new");
+
+    // A sidecar that can't be replaced.
+    std::filesystem::remove(path);
+    std::filesystem::create_directories(path + "/x");
+    EXPECT_FALSE(sidecar.save());
+    EXPECT_TRUE(std::filesystem::exists(path + "/x"));
+}
+
+} // namespace

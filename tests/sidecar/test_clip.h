@@ -1,0 +1,35 @@
+// What the tests of the sidecar share: a clip, and a delegate that writes down what it hears.
+
+#pragma once
+
+#include "sidecar/sidecar_file.h"
+
+#include <string>
+
+// At 24 frames a second from 01:00:00:00, of a camera that lets everything be changed.
+inline zelk::ZelkSidecarClip testClip()
+{
+    return {.calibration = zelk::findCameraCalibration(5, 1, 5),
+        .frameCount = 1000,
+        .startFrame = 86400,
+        .timecodeRate = 24};
+}
+
+struct Reports : zelk::ZelkSidecarErrorDelegate {
+    void reportWarning(std::string_view path, uint64_t line, std::string_view message) override
+    {
+        add("warning", path, line, message);
+    }
+    void reportError(std::string_view path, uint64_t line, std::string_view message) override
+    {
+        add("error", path, line, message);
+    }
+    void add(const char* kind, std::string_view from, uint64_t line, std::string_view message)
+    {
+        text += kind + std::to_string(line) + ' ' + std::string(message) + '\n';
+        path = from;
+    }
+
+    std::string text;
+    std::string path;
+};
