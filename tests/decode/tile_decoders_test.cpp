@@ -1,13 +1,18 @@
 // Tiles against the planes of the sample clips and against plain decoders.
 
+#include "decode/coefficient_pair.h"
+#include "decode/inverse_transforms.h"
 #include "decode/tile_boundary_filter.h"
+#include "decode/tile_decoders.h"
 #include "frame_encoder.h"
 #include "frame_planes.h"
 
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <functional>
 #include <gtest/gtest.h>
+#include <random>
 
 namespace zelk::test {
 namespace {
@@ -136,6 +141,158 @@ TEST(TileDecoders, AgreeWithPlainDecoders)
             }
         }
     }
+}
+
+// Back-ends get coefficients in place of samples. Transformed here, they must give the same planes.
+template <uint32_t variant, uint32_t scaleIndex>
+void transformMacroblock(
+    const TileDecodeJob& tile, size_t row, size_t column, const std::array<const int16_t*, 4>& blocks)
+{
+    constexpr BlockShapes shapes = blockShapes(variant, scaleIndex);
+    int16_t full[maxPairSize]{}, half[maxPairSize]{};
+    const auto fill = [](int16_t* pair, BlockSize shape, size_t block, const int16_t* coefficients) {
+        for (size_t i = 0; i < shape.columns * shape.rows; ++i)
+            pair[pairPosition(shape, block, i / shape.rows, i % shape.rows)] = coefficients[i];
+    };
+    for (size_t i : {0, 1}) {
+        fill(full, shapes.full, i, blocks[i]);
+        fill(half, shapes.half, i, blocks[2 + i]);
+    }
+    const auto& [plane0, chroma] = MacroblockScaleTable[variant][scaleIndex];
+    const size_t first = row * chroma.rows * tile.chromaStride + column * chroma.columns;
+    fullPlaneTransforms[variant][scaleIndex](
+        full, tile.plane0 + row * plane0.rows * tile.plane0Stride + column * plane0.columns, tile.plane0Stride);
+    halfPlaneTransforms[variant][scaleIndex](half, tile.plane1 + first, tile.plane2 + first, tile.chromaStride);
+}
+
+template <uint32_t variant, uint32_t scaleIndex>
+bool decodeThroughRecords(TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
+{
+    constexpr size_t size = InterleavedBlockSamples[variant][scaleIndex];
+    constexpr BlockShapes shapes = blockShapes(variant, scaleIndex);
+    constexpr size_t fullSize = shapes.full.rows * shapes.full.columns,
+                     halfSize = shapes.half.rows * shapes.half.columns;
+    std::vector<uint16_t> records(size_t(tile.heightBlocks) * tile.blocksPerRow * size);
+    TileDecodeJob recordTile = tile;
+    recordTile.plane0 = records.data();
+    recordTile.plane1 = recordTile.plane2 = nullptr;
+    if (!InterleavedTileDecoders[variant][scaleIndex](recordTile, factors, frame)) return false;
+    for (size_t row = 0; row < tile.heightBlocks; ++row) {
+        for (size_t column = 0; column < tile.widthBlocks; ++column) {
+            const auto* record = reinterpret_cast<const int16_t*>(&records[(row * tile.blocksPerRow + column) * size]);
+            std::vector<int16_t> whole(2 * (fullSize + halfSize));
+            if (size !=
+                whole.size()) { // the smallest records of layout variant 0: two means, and five frequencies twice
+                for (size_t i : {0, 1}) {
+                    whole[i * fullSize] = record[i];
+                    for (size_t j = 0; j < 5; ++j)
+                        whole[2 * fullSize + i * halfSize + (j ? 2 * j - 1 : 0) * 4] = record[2 + 5 * i + j];
+                }
+                record = whole.data();
+            }
+            transformMacroblock<variant, scaleIndex>(tile, row, column,
+                {record, record + fullSize, record + 2 * fullSize, record + 2 * fullSize + halfSize});
+        }
+    }
+    return true;
+}
+
+template <uint32_t scaleIndex>
+bool decodeThroughPlanes(TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
+{
+    std::vector<int16_t> plane0(size_t(tile.heightBlocks) * 8 * tile.frameWidth);
+    std::vector<int16_t> plane1(size_t(tile.heightBlocks) * tile.blocksPerRow * 32), plane2 = plane1;
+    TileDecodeJob planeTile = tile;
+    planeTile.plane0 = reinterpret_cast<uint16_t*>(plane0.data());
+    planeTile.plane1 = plane1.data();
+    planeTile.plane2 = plane2.data();
+    if (!PlanarTileDecoders[0][scaleIndex](planeTile, factors, frame)) return false;
+    for (size_t row = 0; row < tile.heightBlocks; ++row) {
+        for (size_t column = 0; column < tile.widthBlocks; ++column) {
+            const int16_t* full = &plane0[row * 8 * tile.frameWidth + column * 128];
+            const size_t half = (row * tile.blocksPerRow + column) * 32;
+            transformMacroblock<0, scaleIndex>(tile, row, column, {full, full + 64, &plane1[half], &plane2[half]});
+        }
+    }
+    return true;
+}
+
+TEST(TileDecoders, CoefficientsGiveTheSamePlanes)
+{
+    const struct {
+        uint32_t variant, scaleIndex;
+        TileDecoder decoder;
+    } cases[] = {{0, 0, decodeThroughRecords<0, 0>}, {0, 1, decodeThroughRecords<0, 1>},
+        {0, 2, decodeThroughRecords<0, 2>}, {0, 3, decodeThroughRecords<0, 3>}, {1, 0, decodeThroughRecords<1, 0>},
+        {1, 1, decodeThroughRecords<1, 1>}, {1, 2, decodeThroughRecords<1, 2>}, {1, 3, decodeThroughRecords<1, 3>},
+        {2, 0, decodeThroughRecords<2, 0>}, {2, 1, decodeThroughRecords<2, 1>}, {2, 2, decodeThroughRecords<2, 2>},
+        {2, 3, decodeThroughRecords<2, 3>}, {3, 1, decodeThroughRecords<3, 1>}, {3, 2, decodeThroughRecords<3, 2>},
+        {3, 3, decodeThroughRecords<3, 3>}, {0, 0, decodeThroughPlanes<0>}, {0, 1, decodeThroughPlanes<1>},
+        {0, 2, decodeThroughPlanes<2>}, {0, 3, decodeThroughPlanes<3>}};
+    for (const auto& [variant, scaleIndex, decoder] : cases) {
+        SCOPED_TRACE(testing::Message() << "variant " << variant << ", scale " << scaleIndex);
+        FrameSettings settings = unevenTiles(variant, 2);
+        settings.ditherLevel = 200;
+        settings.edgeWeights = {0, 16, 0, 16, 0, 16, 0, 16}; // no smoothing
+        Bytes frame = encodeFrame(settings, movingScene(0, 0.05f));
+        ASSERT_TRUE(convertFrame(frame));
+        EXPECT_EQ(decodeFrame(frame, scaleIndex, true, decoder), decodeFrame(frame, scaleIndex));
+    }
+}
+
+// A damaged tile stops cleanly, whatever it holds, and gives the same planes as the plain decoder. The frame ends where
+// its memory does, so that the address sanitizer sees any read behind it.
+TEST(TileDecoders, SurviveDamage)
+{
+    std::mt19937 random(20);
+    const auto below = [&](size_t end) { return std::uniform_int_distribution<size_t>(0, end - 1)(random); };
+    const auto damageBytes = [&](Bytes& frame) {
+        const size_t start = below(2) ? frameHeaderSize : 0;
+        for (size_t i = below(20) + 1; i > 0; --i) frame[start + below(frame.size() - start)] = uint8_t(random());
+    };
+    const auto damageRange = [&](Bytes& frame) {
+        const size_t start = frameHeaderSize + below(frame.size() - frameHeaderSize);
+        const size_t end = std::min(frame.size(), start + below(5000));
+        const int value = int(below(5)) * 85; // zeros, ones, both patterns between or anything
+        for (size_t i = start; i < end; ++i) frame[i] = uint8_t(value == 340 ? random() : value);
+    };
+    const auto damagePartitions = [&](Bytes& frame) { // they begin anywhere, and the frame ends early
+        for (size_t i = below(8) + 1; i > 0; --i)
+            put32(frame, 132 + 4 * below(30), uint32_t(below(4) ? below(frame.size()) : random()) & ~7u);
+        frame.resize(frameHeaderSize + below(frame.size() - frameHeaderSize));
+        put32(frame, 4, uint32_t(frame.size()));
+        frame.shrink_to_fit();
+    };
+    const std::function<void(Bytes&)> damages[] = {damageBytes, damageRange, damagePartitions};
+
+    size_t intact = 0, damaged = 0;
+    for (uint32_t variant = 0; variant < 4; ++variant) {
+        FrameSettings settings = unevenTiles(variant, 1);
+        settings.width = 240;
+        settings.columnWidths = {96, 144};
+        settings.height = 120;
+        settings.rowHeight = 48;
+        const Bytes whole = encodeFrame(settings, movingScene(0, 0.1f));
+        for (int round = 0; round < 120; ++round) {
+            SCOPED_TRACE(testing::Message() << "variant " << variant << ", round " << round);
+            Bytes frame = whole;
+            damages[round % 3](frame);
+            if (!convertFrame(frame)) continue;
+            for (uint32_t scale = headerOf(frame).scaleOffset(); scale < 4; ++scale) {
+                const FramePlanes planes = decodeFrame(frame, scale);
+                EXPECT_EQ(planes, decodeFrame(frame, scale));
+                if (scale != headerOf(frame).scaleOffset()) continue;
+                const FramePlanes even = decodeFrame(frame, scale, false);
+                const FramePlanes expected = decodeFrame(frame, scale, false, plainTileDecoder(scale));
+                EXPECT_EQ(even.intact, expected.intact);
+                EXPECT_LE(countApart(even.plane0, expected.plane0, 1), 5u); // damaged weights enlarge a difference
+                EXPECT_EQ(countApart(even.plane2, expected.plane2, 1), 0u);
+                ++(even.intact ? intact : damaged);
+            }
+        }
+    }
+    EXPECT_GT(intact, 20u);
+    EXPECT_GT(damaged, 100u);
 }
 
 } // namespace

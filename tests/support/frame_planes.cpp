@@ -4,6 +4,7 @@
 
 #include "decode/dequantisation.h"
 #include "decode/tile_decoders.h"
+#include "decode/tile_geometry.h"
 
 namespace zelk::test {
 
@@ -16,36 +17,37 @@ bool convertFrame(Bytes& frame)
 FramePlanes decodeFrame(const Bytes& frame, uint32_t scaleIndex, bool dither, TileDecoder decoder)
 {
     const auto& header = *reinterpret_cast<const ZelkFrameHeader*>(frame.data());
-    const BlockSize block = blockSizePair(header);
-    const ScaledBlock scaled = MacroblockScaleTable[header.layoutVariant][scaleIndex];
-    const uint32_t across = header.width / block.columns, down = header.height / block.rows;
-    FramePlanes planes{across * scaled.plane0.columns, down * scaled.plane0.rows, across * scaled.chroma.columns,
-        down * scaled.chroma.rows, {}, {}, {}, {}, true};
-    planes.plane0.resize(planes.width * planes.height);
-    planes.plane1.resize(planes.chromaWidth * planes.chromaHeight);
-    planes.plane2.resize(planes.chromaWidth * planes.chromaHeight);
-    if (hasAuxPlane(header, scaleIndex)) planes.codes.resize(across * down * auxBytes(header));
+    const BlockSize& block = blockSizePair(header);
+    const auto geometry = computeTileGeometry(header, scaleIndex, {block.columns, block.rows, 0, 0});
+    FramePlanes planes{};
+    if (!geometry || auxBytes(header) > 2) return planes;
+    const auto& [plane0, chroma] = geometry->block;
+    planes.width = geometry->planeWidth;
+    planes.chromaWidth = geometry->blocksAcross * chroma.columns;
+    planes.plane0.resize(size_t(planes.width) * geometry->planeHeight);
+    planes.plane1.resize(size_t(planes.chromaWidth) * geometry->blocksDown * chroma.rows);
+    planes.plane2.resize(planes.plane1.size());
+    if (hasAuxPlane(header, scaleIndex))
+        planes.codes.resize(size_t(geometry->blocksAcross) * geometry->blocksDown * auxBytes(header));
 
     DequantisationBlock factors;
     buildDequantTables(factors, scaleIndex, header);
     fillDitherAmplitudes(factors, header, dither);
     if (!decoder) decoder = AuxPlaneTileDecoders[header.layoutVariant][scaleIndex][auxBytes(header)];
 
-    uint32_t x = 0;
-    for (uint32_t column = 0; column < header.tileColumns; x += header.tileColumnWidths[column++]) {
-        for (uint32_t row = 0; row < header.tileRows; ++row) {
-            const uint32_t y = row * header.tileRowHeight;
-            const uint32_t height = row + 1u < header.tileRows ? header.tileRowHeight : header.height - y;
-            const size_t firstRow = y / block.rows, firstColumn = x / block.columns;
-            const size_t chroma =
-                firstRow * scaled.chroma.rows * planes.chromaWidth + firstColumn * scaled.chroma.columns;
+    planes.intact = true;
+    for (uint32_t column = 0; column < geometry->tileColumns; ++column) {
+        for (uint32_t row = 0; row < geometry->tileRows; ++row) {
+            const TileSpan &columns = geometry->columns[column], &rows = geometry->rows[row];
+            const size_t firstChroma = rows.first * chroma.rows * planes.chromaWidth + columns.first * chroma.columns;
             TileDecodeJob tile{};
-            tile.plane0 = planes.plane0.data() + firstRow * scaled.plane0.rows * planes.width +
-                          firstColumn * scaled.plane0.columns;
-            tile.plane1 = planes.plane1.data() + chroma;
-            tile.plane2 = planes.plane2.data() + chroma;
+            tile.plane0 =
+                planes.plane0.data() + rows.first * plane0.rows * planes.width + columns.first * plane0.columns;
+            tile.plane1 = planes.plane1.data() + firstChroma;
+            tile.plane2 = planes.plane2.data() + firstChroma;
             if (!planes.codes.empty())
-                tile.auxPlane = planes.codes.data() + (firstRow * across + firstColumn) * auxBytes(header);
+                tile.auxPlane =
+                    planes.codes.data() + (rows.first * geometry->blocksAcross + columns.first) * auxBytes(header);
             tile.header = &header;
             tile.ditherState[0] = header.ditherSeed[0];
             tile.ditherState[1] = header.ditherSeed[1] ^ (column * 32 + row) * 0x0001000100010001;
@@ -54,9 +56,9 @@ FramePlanes decodeFrame(const Bytes& frame, uint32_t scaleIndex, bool dither, Ti
                 tile.partitionOffsets[i] = range.offset;
                 tile.partitionSizes[i] = range.size;
             }
-            tile.widthBlocks = uint16_t(header.tileColumnWidths[column] / block.columns);
-            tile.heightBlocks = uint16_t(height / block.rows);
-            tile.blocksPerRow = uint16_t(across);
+            tile.widthBlocks = uint16_t(columns.decoded);
+            tile.heightBlocks = uint16_t(rows.decoded);
+            tile.blocksPerRow = uint16_t(geometry->blocksAcross);
             tile.auxBits = uint8_t(auxBits(header));
             tile.auxBytes = uint8_t(auxBytes(header));
             tile.frameWidth = header.width;

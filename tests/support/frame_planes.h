@@ -12,7 +12,7 @@ namespace zelk::test {
 
 // What the decoded buffer of a processor job holds before the edges between tiles are smoothed.
 struct FramePlanes {
-    uint32_t width, height, chromaWidth, chromaHeight;
+    uint32_t width, chromaWidth;
     std::vector<uint16_t> plane0;
     std::vector<int16_t> plane1, plane2;
     Bytes codes;
@@ -24,7 +24,8 @@ struct FramePlanes {
 // Converts the header of a frame that begins the buffer. False when it is refused.
 bool convertFrame(Bytes& frame);
 
-// The frame is a converted one. Without a decoder the library's own is taken.
+// The frame is a converted one; planes are empty when its tiles make no sense. Without a decoder the library's own is
+// taken.
 FramePlanes decodeFrame(const Bytes& frame, uint32_t scaleIndex, bool dither = true, TileDecoder decoder = nullptr);
 
 // Made from the format without any thought of speed: codes bit by bit through one table, transforms as sums of cosines.

@@ -43,7 +43,7 @@ const CodeTable coefficientTable = [] {
 class PlainReader {
 public:
     PlainReader() = default;
-    PlainReader(const uint8_t* frame, size_t begin, size_t size) : bytes_(frame + begin), end_(size * 8) {}
+    PlainReader(const uint8_t* bytes, size_t size) : bytes_(bytes), end_(size * 8) {}
 
     uint32_t peek(int count) const
     {
@@ -170,12 +170,14 @@ bool decodeTile(TileDecodeJob& tile, const DequantisationBlock& factors, const u
         makeWeights(variant, halfFormat.columns, int(scaled.chroma.columns), false),
         makeWeights(variant, halfFormat.rows, int(scaled.chroma.rows), false)};
 
+    // Empty partitions don't count, and none reaches beyond the frame.
     std::vector<PlainReader> partitions;
-    const size_t count = variant == 0 ? 1 : 4 - scaleIndex;
-    for (uint32_t size : tile.partitionSizes)
-        if (size != 0 && partitions.size() < count)
-            partitions.emplace_back(frame, tile.partitionOffsets[partitions.size()], size);
-    partitions.resize(count);
+    for (size_t i = 0; i < 4; ++i) {
+        const size_t begin = std::min(tile.partitionOffsets[i], tile.header->frameSize);
+        const size_t end = std::min<size_t>(begin + tile.partitionSizes[i], tile.header->frameSize);
+        if (tile.partitionSizes[i] != 0) partitions.emplace_back(frame + begin, end - begin);
+    }
+    partitions.resize(variant == 0 ? 1 : 4 - scaleIndex);
 
     int predictors[3] = {};
     for (size_t row = 0; row < tile.heightBlocks; ++row) {
