@@ -1,6 +1,9 @@
-// Frames of 3840 x 2160 through the frame job. Compare the rates of one worker and of all: the decoder's own speed is
-// the same in both. Frames in flight: 1 shows how soon a single frame is there, 8 how many play in a second.
+// Frames of 3840 x 2160 through the frame job, with one worker and with all: the decoder's own speed is the same in
+// both, so their rates tell how well the work is shared. With one frame in flight they show how soon it is there, with
+// eight how many play in a second.
 
+#include "colour/processing_parameter_cache.h"
+#include "corvantine_raw_api.h"
 #include "decode/back_end.h"
 #include "decode/decode_state.h"
 #include "decode/frame_job_scheduler.h"
@@ -18,8 +21,8 @@ namespace zelk::test {
 namespace {
 
 struct Receiver : JobStepReceiver {
-    std::counting_semaphore<> free{0};
-    void onJobStepDone(bool, void*) override { free.release(); }
+    std::counting_semaphore<> ended{0};
+    void onJobStepDone(bool, void*) override { ended.release(); }
 };
 
 const Bytes& frameOf(uint32_t variant)
@@ -33,49 +36,63 @@ const Bytes& frameOf(uint32_t variant)
     return frame;
 }
 
-void decodeFrames(benchmark::State& state)
+// Decodes into planes, or makes pictures of 8 bits too.
+void runFrames(benchmark::State& state, bool pictures)
 {
     const uint32_t variant = uint32_t(state.range(0)), scale = uint32_t(state.range(1));
     const uint32_t workers = uint32_t(state.range(2)), inFlight = uint32_t(state.range(3));
+    const uint32_t jobFlags = pictures ? 15 : 7;
     const Bytes& frame = frameOf(variant);
     const auto& header = *reinterpret_cast<const ZelkFrameHeader*>(frame.data());
     const auto geometry = computeScaledGeometry(header, {0, 0, header.width, header.height}, scale);
-    const auto sizes = computeBufferSizes(header, 0, 0, 7, geometry.scaleIndex, 0);
+    const auto sizes =
+        computeBufferSizes(header, header.width, header.height, jobFlags, geometry.scaleIndex, code("rgba"));
+    ProcessingKey key;
+    key.cameraModelId = 5;
+    key.iso = 400;
+    key.whiteBalanceKelvin = key.asShotKelvin = 5600;
+    const auto parameters = lookupProcessingParameters(key);
 
     Receiver receiver;
     FrameJobScheduler scheduler;
     scheduler.setWorkerCount(workers);
     scheduler.setDispatcher(&receiver);
     scheduler.setInstructionSet(&neonInstructionSetServices());
-    std::vector<AlignedBuffer<>> buffers(inFlight);
+    std::vector<AlignedBuffer<>> buffers;
     std::vector<FrameJobRequest> requests(inFlight);
-    for (uint32_t i = 0; i < inFlight; ++i) {
-        buffers[i] = makeAlignedBuffer(sizes->decoded, 32);
-        requests[i].frameHeader = &header;
-        requests[i].scaledGeometry = &geometry.rectangle;
-        requests[i].scaleIndex = geometry.scaleIndex;
-        requests[i].buffers.bitstream.pointer = const_cast<uint8_t*>(frame.data());
-        requests[i].buffers.decodedBuffer.pointer = buffers[i].get();
-        requests[i].boundaryFilterEnabled = requests[i].ditherEnabled = 1;
+    for (FrameJobRequest& request : requests) {
+        request = {};
+        request.frameHeader = &header;
+        request.scaledGeometry = &geometry.rectangle;
+        request.scaleIndex = geometry.scaleIndex;
+        request.resourceFormat = code("rgba");
+        request.boundaryFilterEnabled = request.ditherEnabled = 1;
+        request.buffers.bitstream.pointer = const_cast<uint8_t*>(frame.data());
+        request.buffers.decodedBuffer.pointer = buffers.emplace_back(makeAlignedBuffer(sizes->decoded, 32)).get();
+        if (pictures)
+            request.buffers.processedBuffer.pointer =
+                buffers.emplace_back(makeAlignedBuffer(sizes->processed, 32)).get();
     }
     for (auto _ : state) {
-        for (FrameJobRequest& request : requests) scheduler.submitFrameJob(7, nullptr, &request, nullptr);
-        for (uint32_t i = 0; i < inFlight; ++i) receiver.free.acquire();
+        for (FrameJobRequest& request : requests)
+            if (!scheduler.submitFrameJob(jobFlags, parameters.get(), &request, nullptr)) std::abort();
+        for (uint32_t i = 0; i < inFlight; ++i) receiver.ended.acquire();
     }
     state.SetItemsProcessed(state.iterations() * inFlight);
     state.SetBytesProcessed(state.iterations() * inFlight * int64_t(frame.size()));
 }
 
-void cases(benchmark::internal::Benchmark* benchmark)
+void sharing(benchmark::internal::Benchmark* benchmark)
 {
     const int64_t all = std::thread::hardware_concurrency();
     for (int64_t variant : {0, 1, 2})
         for (int64_t scale : {0, 1, 2, 3})
-            for (auto [workers, inFlight] : {std::pair{int64_t(1), 1}, {all, 1}, {all, 8}})
-                benchmark->Args({variant, scale, workers, inFlight});
+            for (auto [workers, frames] : {std::pair<int64_t, int64_t>(1, 1), {all, 1}, {all, 8}})
+                benchmark->Args({variant, scale, workers, frames});
     benchmark->ArgNames({"variant", "scale", "workers", "frames"})->UseRealTime()->Unit(benchmark::kMillisecond);
 }
-BENCHMARK(decodeFrames)->Apply(cases);
+BENCHMARK_CAPTURE(runFrames, planes, false)->Apply(sharing);
+BENCHMARK_CAPTURE(runFrames, pictures, true)->Apply(sharing);
 
 } // namespace
 } // namespace zelk::test
