@@ -327,14 +327,14 @@ TEST_F(QTMovieWriterTest, SoundIsLabelledAsItIs)
         {"lpcm", true, 24, 4, 48000, 2}, {"fl32", false, 32, 6, 48000, 2}, {"raw ", true, 16, 2, 48000, 2},
         {"lpcm", true, 8, 1, 48000, 2}, {"lpcm", true, 24, 2, 96000, 2}, // a rate that 16.16 can't hold
     };
+    const Bytes packet(1000);
     QTMovieWriter writer(allocator, 0, 0, 0);
     writer.open(path.c_str(), 24, 0);
     for (const Case& sound : cases) {
         const uint32_t format = loadBigEndian<uint32_t>(sound.format);
-        const Bytes packet(sound.bits / 8 * sound.channels * 10);
         const uint32_t track = writer.addTrack(
             makeSoundSampleDescription(format, sound.littleEndian, sound.bits, sound.channels, sound.rate), nullptr);
-        writer.addSamples(track, packet.data(), packet.size(), 10, 1, 0);
+        writer.addSamples(track, packet.data(), sound.bits / 8 * sound.channels * 10, 10, 1, 0);
     }
     writer.finish();
 

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <fstream>
 #include <iterator>
+#include <random>
 #include <stdexcept>
 
 namespace zelk::test {
@@ -652,6 +653,36 @@ void put32(Bytes& file, size_t offset, uint32_t value)
 void put64(Bytes& file, size_t offset, uint64_t value)
 {
     put(file, offset, u64(value));
+}
+
+Bytes damageFile(Bytes file, uint32_t seed)
+{
+    constexpr uint32_t telling[] = {0, 1, 2, 7, 8, 9, 16, 255, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF8, 0xFFFFFFFF};
+    std::mt19937 random(seed);
+    const auto below = [&](size_t end) { return size_t(random() % std::max<size_t>(end, 1)); };
+    const size_t movie = findAtom(file, "moov");
+    const size_t movieEnd = std::min(file.size(), movie + size_t(file[movie + 2]) * 256 + file[movie + 3]);
+    if (below(20) == 0) file.resize(below(file.size()));
+    for (size_t count = 1 + below(6); count != 0; --count) {
+        const size_t place = below(10) == 0 ? below(file.size()) : movie + below(movieEnd - movie);
+        const size_t from = movie + below(movieEnd - movie);
+        if (std::max(place, from) + 64 > file.size()) continue;
+        switch (below(4)) {
+        case 0:
+            file[place] = uint8_t(random());
+            break;
+        case 1:
+            put32(file, place, telling[below(std::size(telling))]);
+            break;
+        case 2:
+            put32(file, place / 4 * 4, uint32_t(below(2 * file.size())));
+            break;
+        case 3:
+            std::copy_n(Bytes(&file[from], &file[from + 64]).begin(), 4 + below(60), &file[place]);
+            break;
+        }
+    }
+    return file;
 }
 
 } // namespace zelk::test

@@ -110,5 +110,7 @@ size_t findAtom(const Bytes& file, std::string_view path);
 void put16(Bytes& file, size_t offset, uint16_t value);
 void put32(Bytes& file, size_t offset, uint32_t value);
 void put64(Bytes& file, size_t offset, uint64_t value);
+// The same damage for the same seed: a few wrong values, mostly in the movie header, or a cut file.
+Bytes damageFile(Bytes file, uint32_t seed);
 
 } // namespace zelk::test

@@ -24,7 +24,7 @@ constexpr uint64_t largestBlock = 4096;
 
 void seek(int descriptor, int64_t offset)
 {
-    if (lseek(descriptor, offset, SEEK_SET) != offset) fail(EIO);
+    if (offset < 0 || lseek(descriptor, offset, SEEK_SET) != offset) fail(EIO);
 }
 
 } // namespace
