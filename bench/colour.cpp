@@ -4,7 +4,9 @@
 #include "colour/processing_parameter_cache.h"
 
 #include <benchmark/benchmark.h>
+#include <cmath>
 #include <memory>
+#include <vector>
 
 namespace {
 
@@ -20,6 +22,18 @@ ProcessingKey keyForGamma(uint32_t gamma)
     key.toneCurve = {1.4f, 1.1f, 0.5f, 0.8f, 1.2f, 0, 1};
     return key;
 }
+
+/// The baseline: one power for each entry of the output curve. Simple code needs four of them for the dearest gamma.
+void onePowerEach(benchmark::State& state)
+{
+    std::vector<float> values(outputLutSize);
+    for (auto _ : state) {
+        for (size_t i = 0; i < values.size(); ++i) values[i] = std::pow(static_cast<float>(i), 0.45f);
+        benchmark::DoNotOptimize(values.data());
+        benchmark::ClobberMemory();
+    }
+}
+BENCHMARK(onePowerEach)->Unit(benchmark::kMicrosecond);
 
 void build(benchmark::State& state)
 {

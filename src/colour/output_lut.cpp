@@ -38,8 +38,8 @@ double perceptualQuantizer(double x)
 {
     const double e = 0.01 * x;
     const double scene = e > 0.0003014913 ? 1.099 * std::pow(59.520847 * e, 0.45) - 0.099 : 268.66443 * e;
-    const double display = std::pow(std::fabs(scene), 2.4) / 100;
-    const double p = std::pow(display, 0.1593017578125);
+    constexpr double exponent = 0.1593017578125; // of ST 2084, here in one step with the display's 2.4
+    const double p = std::pow(std::fabs(scene), 2.4 * exponent) * std::pow(0.01, exponent);
     const double code = std::pow((0.8359375 + 18.8515625 * p) / (1 + 18.6875 * p), 78.84375);
     return std::min(std::copysign(code, scene), 1.0);
 }

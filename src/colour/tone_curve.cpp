@@ -196,7 +196,7 @@ void sampleToneCurve(std::span<float> values, const ToneCurveParameters& paramet
             const float position = value * last;
             const int32_t index = truncateToInteger<int32_t>(position);
             const float next = table[std::min(index + 1, last)];
-            value = table[index] + (position - std::floor(position)) * (next - table[index]);
+            value = table[index] + (position - static_cast<float>(index)) * (next - table[index]);
         }
     }
 }
