@@ -94,7 +94,8 @@ public:
     // The record with the sidecar's values for the frame.
     ZelkMetadataPerFrameRecord applySidecarFrameMetadata(uint64_t frame, const ZelkMetadataPerFrameRecord& record);
 
-    // Samples that lie together in the file, at most maximumCount; none at the end of the sound.
+    // Samples that lie together in the file, at most maximumCount; none after the end of the sound. Numbers are read in
+    // little-endian order, whatever the file has.
     CVNQTMovie::SampleRun getAudioSampleInfo(uint64_t firstSample, uint32_t maximumCount, std::span<uint8_t> buffer);
 
     // All 0 when the clip has no such track.
@@ -126,12 +127,29 @@ private:
 
     struct MotionTrack {
         uint32_t index;
-        uint32_t floatsPerSample = 3;
+        uint32_t floatsPerSample;
     };
 
+    void examineTrack(uint32_t index);
+    void examineMotionTrack(uint32_t index);
+    void openFurtherParts(bool noCache);
+    std::optional<uint32_t> readExtension(uint32_t track, uint32_t type);
+    void readCodecExtensions();
+    uint64_t countFrames() const;
+    void findMovieMetadata();
+    MetadataEntry readMovieMetadata(ZelkMetadataKey key);
+    void readSensorParams();
+    void applyMulticardMetadata();
+
+    std::span<uint8_t> readWholeSample(const ZelkFrameSample& sample, std::span<uint8_t> buffer);
+    std::span<uint8_t> readSampleHead(const ZelkFrameSample& sample);
+    ZelkMetadataPerFrameRecord parseFrameMetadata(uint64_t frame, std::span<const uint8_t> atom, uint32_t flags);
+    const MotionTrack* motionTrack(ZelkMotionDataKind kind) const;
+
     ZelkMovieInfo clip;
-    std::deque<Part> parts; // the clip file first
+    std::deque<Part> parts; // the clip file first; frames alternate between them
     std::array<MetadataItem, clipMetadataKeyCount> movieMetadata;
+    size_t swappedSoundSize = 0; // bytes of a number where the file has them in the other order
     std::array<std::optional<MotionTrack>, 2> motionTracks;
     std::optional<ZelkSidecarFile> sidecarFile;
     std::vector<uint8_t> sampleHead; // for reads that don't want the whole frame

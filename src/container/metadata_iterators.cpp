@@ -1,0 +1,45 @@
+// Steps from key to key.
+
+#include "container/metadata_iterators.h"
+
+#include "container/movie_reader.h"
+
+#include <cstring>
+
+namespace zelk {
+
+ZelkMetadataIterator::ZelkMetadataIterator(ZelkMovieReader& reader) : reader(&reader)
+{
+    skipKeysWithoutValue();
+}
+
+MetadataEntry ZelkMetadataIterator::value() const
+{
+    return reader->metadata(current);
+}
+
+void ZelkMetadataIterator::next()
+{
+    current = ZelkMetadataKey(uint32_t(current) + 1);
+    skipKeysWithoutValue();
+}
+
+void ZelkMetadataIterator::skipKeysWithoutValue()
+{
+    while (!atEnd() && !reader->hasMetadata(current)) current = ZelkMetadataKey(uint32_t(current) + 1);
+}
+
+MetadataEntry ZelkMetadataPerFrameIterator::value() const
+{
+    const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(current);
+    const char* field = reinterpret_cast<const char*>(&record) + info.recordOffset;
+    const bool isText = info.valueType == ZelkMetadataType::ShortString;
+    return MetadataEntry(std::string(field, isText ? strnlen(field, info.size) : info.size));
+}
+
+void ZelkMetadataPerFrameIterator::next()
+{
+    current = ZelkMetadataPerFrameKey(uint32_t(current) + 1);
+}
+
+} // namespace zelk

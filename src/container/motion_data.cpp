@@ -1,0 +1,27 @@
+// The names of the motion-data tracks.
+
+#include "container/motion_data.h"
+
+namespace zelk {
+namespace {
+
+CVNQTMovie::MetadataKeyDescriptor describe(uint32_t localKeyId, const char* name)
+{
+    constexpr uint32_t fieldNamespace = CVNQTMovie::fourCharacterCode("fiel");
+    constexpr uint32_t textDatatype = 1;
+    return {localKeyId, fieldNamespace, name, textDatatype, 0, name};
+}
+
+} // namespace
+
+const std::array<CVNQTMovie::MetadataKeyDescriptor, 2>& motionDataDescriptors()
+{
+    using CVNQTMovie::fourCharacterCode;
+    static const std::array descriptors{
+        describe(fourCharacterCode("mogy"), "com.corvantine.motiondata.gyroscope"),
+        describe(fourCharacterCode("moac"), "com.corvantine.motiondata.accelerometer"),
+    };
+    return descriptors;
+}
+
+} // namespace zelk

@@ -1,0 +1,466 @@
+// Opening a clip, and reading its frames, sound, motion data and metadata from its parts.
+
+#include "container/movie_reader.h"
+
+#include "colour/names.h"
+#include "decode/frame_header.h"
+#include "platform/memory.h"
+#include "platform/numbers.h"
+#include "sidecar/timecode.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <stdexcept>
+
+namespace zelk {
+namespace {
+
+using CVNQTMovie::fourCharacterCode;
+using CVNQTMovie::loadBigEndian;
+using CVNQTMovie::refuse;
+
+constexpr const char* noCodecMetadata =
+    "missing expected codec-specific metadata (stored in track extention), corrupt file?";
+constexpr const char* invalidFrameHeader = "invalid zelk header, corrupt file?";
+constexpr const char* sampleUnreadable = "failed to read sample data, corrupt file?";
+
+uint32_t timecodeRateOf(const ZelkMovieInfo& clip)
+{
+    return uint32_t((clip.videoTimeScale + uint64_t(clip.frameDuration / 2)) / clip.frameDuration);
+}
+
+bool isBigEndianPcm(const CVNQTMovie::AudioTrackInfo& sound)
+{
+    constexpr std::array formats{fourCharacterCode("lpcm"), fourCharacterCode("raw "), fourCharacterCode("fl32")};
+    return !sound.littleEndian && std::ranges::find(formats, sound.format) != formats.end();
+}
+
+void reverseEach(std::span<uint8_t> numbers, size_t size)
+{
+    for (size_t i = 0; i + size <= numbers.size(); i += size) std::ranges::reverse(numbers.subspan(i, size));
+}
+
+} // namespace
+
+void ZelkMovieReader::open(
+    const std::string& path, ZelkSidecarErrorDelegate* errorDelegate, bool perFrameTimeline, bool noCache)
+{
+    clip.path = path;
+    CVNQTMovie::QTMovieReader& movie = parts.emplace_back().movie;
+    movie.open(path.c_str(), noCache);
+    for (uint32_t i = 0; i < movie.tracks().size(); ++i) {
+        try {
+            examineTrack(i);
+        } catch (const std::exception&) {
+            // The clip can do without this track.
+        }
+    }
+    if (clip.videoTimeScale == 0) refuse("Movie does not contain a video track, file corrupt?");
+    openFurtherParts(noCache);
+    readCodecExtensions();
+    clip.partCount = uint32_t(parts.size());
+    clip.frameCount = countFrames();
+
+    const uint32_t rate = timecodeRateOf(clip);
+    if (!clip.hasTimecode || clip.timecode.rate != rate) {
+        clip.hasTimecode = false;
+        clip.timecode = {0, rate, clip.videoTimeScale > 1000};
+    }
+    findMovieMetadata();
+    readSensorParams();
+
+    // Stored sidecars name frames by the timecode of the first part, also where the clip's own is corrected below.
+    const ZelkSidecarClip sidecarClip{.calibration = clip.calibration,
+        .analogGain = clip.analogGain,
+        .frameCount = clip.frameCount,
+        .startFrame = clip.timecode.startFrame,
+        .timecodeRate = clip.timecode.rate,
+        .dropFrame = clip.timecode.dropFrame,
+        .perFrameTimeline = perFrameTimeline};
+    sidecarFile.emplace(path, sidecarClip, errorDelegate);
+    if (parts.size() > 1) applyMulticardMetadata();
+}
+
+void ZelkMovieReader::examineTrack(uint32_t index)
+{
+    CVNQTMovie::QTMovieReader& movie = parts.front().movie;
+    const CVNQTMovie::ReaderTrack& track = movie.tracks()[index];
+    switch (track.type) {
+    case CVNQTMovie::TrackType::Video:
+        if (clip.videoTimeScale != 0) break;
+        parts.front().videoTrack = index;
+        clip.video = *movie.getVideoTrackInfo(index);
+        clip.videoTimeScale = track.timeScale;
+        break;
+    case CVNQTMovie::TrackType::Sound: {
+        const CVNQTMovie::AudioTrackInfo sound = *movie.getAudioTrackInfo(index);
+        if (clip.audio || sound.sampleRate != track.timeScale) break;
+        const uint64_t movieSamples = uint64_t(movie.movieDuration()) * track.timeScale / movie.movieTimeScale();
+        clip.audio = {sound, index, std::min<uint64_t>(track.sampleCount, movieSamples)};
+        if (isBigEndianPcm(sound)) {
+            swappedSoundSize = sound.bitsPerSample / 8;
+            clip.audio->info.littleEndian = true;
+        }
+        break;
+    }
+    case CVNQTMovie::TrackType::Timecode: {
+        const auto& description = std::get<CVNQTMovie::TimecodeDescription>(track.description->media);
+        uint8_t startFrame[4];
+        movie.readSampleData(index, 1, 1, startFrame);
+        clip.timecode = {loadBigEndian<uint32_t>(startFrame), description.framesPerSecond(), description.isDropFrame()};
+        clip.hasTimecode = true;
+        break;
+    }
+    case CVNQTMovie::TrackType::TimedMetadata:
+        if (track.description) examineMotionTrack(index);
+        break;
+    default:
+        break;
+    }
+}
+
+void ZelkMovieReader::examineMotionTrack(uint32_t index)
+{
+    const auto& description = *parts.front().movie.tracks()[index].description;
+    for (const auto& key : std::get<CVNQTMovie::TimedMetadataDescription>(description.media).keys) {
+        const auto known = std::ranges::find(motionDataDescriptors(), key);
+        if (known == motionDataDescriptors().end()) return;
+        motionTracks[size_t(known - motionDataDescriptors().begin())] = {
+            index, readExtension(index, fourCharacterCode("flps")).value_or(3)};
+    }
+}
+
+// A recording on several cards is the clip file and files of the same name with a digit, counted from 2.
+void ZelkMovieReader::openFurtherParts(bool noCache)
+{
+    for (char digit = '2'; digit <= '9'; ++digit) {
+        Part& part = parts.emplace_back();
+        try {
+            part.movie.open((clip.path + digit).c_str(), noCache);
+        } catch (const std::exception&) {
+            parts.pop_back();
+            return;
+        }
+        const auto& tracks = part.movie.tracks();
+        const auto video = std::ranges::find_if(tracks, [&](const CVNQTMovie::ReaderTrack& track) {
+            return track.type == CVNQTMovie::TrackType::Video && track.timeScale == clip.videoTimeScale;
+        });
+        if (video == tracks.end())
+            parts.pop_back();
+        else
+            part.videoTrack = uint32_t(video - tracks.begin());
+    }
+}
+
+// The number that the clip file's track keeps in an extension atom.
+std::optional<uint32_t> ZelkMovieReader::readExtension(uint32_t track, uint32_t type)
+{
+    uint8_t payload[4];
+    if (parts.front().movie.findSampleDescriptionExtension(track, type, payload) != sizeof payload) return std::nullopt;
+    return loadBigEndian<uint32_t>(payload);
+}
+
+void ZelkMovieReader::readCodecExtensions()
+{
+    const uint32_t track = parts.front().videoTrack;
+    const auto version = readExtension(track, fourCharacterCode("bver"));
+    if (!version) refuse(noCodecMetadata);
+    if (*version > 1) refuse("Movie version too new");
+    clip.codecVersion = *version;
+    clip.calibrationVariant = readExtension(track, fourCharacterCode("ctrn")).value_or(1);
+    const uint32_t usualDuration = parts.size() * clip.videoTimeScale > 1000 ? 1001 : 1;
+    clip.frameDuration = readExtension(track, fourCharacterCode("bfdn")).value_or(usualDuration);
+    if (clip.frameDuration == 0) refuse(noCodecMetadata);
+}
+
+uint64_t ZelkMovieReader::countFrames() const
+{
+    uint64_t count = 0;
+    for (size_t i = 0; i < parts.size(); ++i) {
+        const uint64_t duration = parts[i].movie.tracks()[parts[i].videoTrack].duration;
+        const uint64_t movieScale = parts[i].movie.movieTimeScale();
+        // In another scale the duration was rounded to units that may be coarser than the frames are long.
+        const uint64_t frames =
+            movieScale == clip.videoTimeScale
+                ? duration / clip.frameDuration
+                : (duration * clip.videoTimeScale / movieScale + clip.frameDuration / 2) / clip.frameDuration;
+        if (frames != 0) count = std::max(count, i + 1 + (frames - 1) * parts.size());
+    }
+    return count;
+}
+
+void ZelkMovieReader::findMovieMetadata()
+{
+    for (auto item = parts.front().movie.movieMetadata(); !item.atEnd(); item.next()) {
+        char name[128];
+        item.readKeyName(name);
+        const ZelkMetadataKeyInfo* key = findClipMetadataKey(name);
+        if (!key) continue;
+        const size_t size = metadataValueSize(key->valueType);
+        const bool isSound = item.valueType() == key->wellKnownType && (size == 0 || size == item.valueSize());
+        movieMetadata[size_t(key->key)] = isSound ? MetadataItem{item.valueOffset(), item.valueSize()} : MetadataItem{};
+    }
+}
+
+MetadataEntry ZelkMovieReader::readMovieMetadata(ZelkMetadataKey key)
+{
+    const MetadataItem& item = movieMetadata[size_t(key)];
+    if (item.fileOffset == 0) return {};
+    std::string value(item.size, '\0');
+    if (parts.front().movie.blockCache().read(item.fileOffset, value.data(), value.size()) != value.size())
+        refuse("Failed reading data, corrupt file?");
+    swapMetadataValue(clipMetadataKeyInfo(key).valueType, value);
+    return MetadataEntry(std::move(value));
+}
+
+void ZelkMovieReader::readSensorParams()
+{
+    clip.cameraType = readMovieMetadata(ZelkMetadataKey::CameraType).data.c_str();
+    const auto model = cameraModelFromName(clip.cameraType);
+    const MetadataEntry generation = readMovieMetadata(ZelkMetadataKey::ViewingCvngen);
+    if (model && !generation.isNull)
+        clip.calibration = findCameraCalibration(*model, clip.calibrationVariant, generation.as<uint16_t>());
+    if (!clip.calibration.found) refuse("failed to determine sensor-params, corrupt file?");
+
+    const auto gains = clip.calibration.record->data->analogGains;
+    const MetadataEntry gain = readMovieMetadata(ZelkMetadataKey::AnalogGain);
+    if (gains.size() != 1 && gain.isNull) refuse("failed to read analogGain, corrupt file?");
+    clip.analogGain = gains.size() == 1 ? gains.front().analogGain : gain.as<float>();
+    const MetadataEntry isConstant = readMovieMetadata(ZelkMetadataKey::AnalogGainIsConstant);
+    clip.analogGainIsConstant = isConstant.isNull || isConstant.as<uint16_t>() != 0;
+}
+
+// The parts together have a rate and a first timecode that no part has.
+void ZelkMovieReader::applyMulticardMetadata()
+{
+    const MetadataEntry frameRate = readMovieMetadata(ZelkMetadataKey::FormatFrameRate);
+    const MetadataEntry partCount = readMovieMetadata(ZelkMetadataKey::MulticardVolumeCount);
+    const MetadataEntry firstTimecode = readMovieMetadata(ZelkMetadataKey::MulticardTimecode);
+    if (frameRate.isNull) refuse("Unable to find format_frame_rate Metadata value for multicard recording\n");
+    if (partCount.isNull || partCount.as<uint32_t>() != parts.size())
+        refuse("Unable to find all parts of a multicard recording\n");
+
+    constexpr uint32_t noTimecode = 0xFFFFFFFF;
+    const auto packed = firstTimecode.isNull ? noTimecode : firstTimecode.as<uint32_t>();
+    const auto rate = uint32_t((frameRate.as<uint32_t>() + uint64_t(0x8000)) >> 16); // was 16.16
+    ZelkTimecodeBase& timecode = clip.timecode;
+    if (packed == noTimecode) {
+        const float scale = float(rate) / float(timecode.rate);
+        timecode.startFrame = truncateToInteger<uint32_t>(std::round(scale * float(timecode.startFrame)));
+    } else {
+        timecode.startFrame = timecodeToFrame(packed, rate);
+        timecode.dropFrame = packed >> 31;
+    }
+    timecode.rate = rate;
+}
+
+std::string ZelkMovieReader::formatTimecode(uint64_t frame) const
+{
+    return frameToTimecodeText(clip.timecode.startFrame + frame, clip.timecode.rate, clip.timecode.dropFrame);
+}
+
+uint64_t ZelkMovieReader::maxFrameSize()
+{
+    if (largestSample == 0)
+        for (const Part& part : parts)
+            largestSample = std::max(largestSample, part.movie.largestSampleSize(part.videoTrack));
+    return largestSample;
+}
+
+ZelkFrameSample ZelkMovieReader::getFrameSampleInfo(uint64_t frame, uint32_t flags)
+{
+    const auto partIndex = uint32_t(frame % parts.size());
+    const uint64_t time = frame / parts.size() * clip.frameDuration;
+    Part& part = parts[partIndex];
+    const CVNQTMovie::SampleRun run = part.movie.lookupSamples(part.videoTrack, time, 1);
+    if (!(flags & acceptDroppedFrame) && (run.time != time || run.count == 0))
+        throw std::out_of_range("Frame was dropped");
+    return {.frame = run.time * parts.size() / clip.frameDuration + partIndex,
+        .frameCount = run.duration / clip.frameDuration,
+        .part = partIndex,
+        .fileOffset = run.fileOffset,
+        .byteCount = run.byteCount};
+}
+
+ZelkFrameRead ZelkMovieReader::readFrame(
+    uint64_t frame, ZelkMetadataPerFrameRecord* record, std::span<uint8_t> buffer, uint32_t flags)
+{
+    const bool wholeFrame = buffer.size() > frameHeaderSize;
+    if (buffer.empty() != (buffer.data() == nullptr))
+        refuse("buffer and buffer size must both be non-zero or neither be non-zero");
+    if (wholeFrame && uintptr_t(buffer.data()) % systemPageSize() != 0) refuse("buffer must be page aligned");
+    if (wholeFrame && buffer.size() % systemPageSize() != 0) refuse("buffer size must be page aligned");
+
+    ZelkFrameRead read{getFrameSampleInfo(frame, flags)};
+    if (read.sample.byteCount == 0) {
+        if (record) *record = {};
+        return read;
+    }
+    const auto sample = wholeFrame ? readWholeSample(read.sample, buffer) : readSampleHead(read.sample);
+    const size_t metadataSize = frameMetadataSize(sample, read.sample.byteCount);
+    if (record) *record = parseFrameMetadata(frame, sample.first(metadataSize), flags);
+
+    const auto payload = sample.subspan(metadataSize);
+    read.usedSize = read.sample.byteCount - metadataSize;
+    if (flags & convertedFrameHeader) {
+        if (buffer.size() < frameHeaderSize) refuse("insufficient buffer for image header");
+        if (payload.size() < frameHeaderSize) refuse(invalidFrameHeader);
+        const uint64_t distance = wholeFrame ? uint64_t(payload.data() - buffer.data()) : 0;
+        ZelkFrameHeader header;
+        std::memcpy(&header, payload.data(), frameHeaderSize);
+        if (!convertFrameHeader(header, read.usedSize, uint32_t(distance))) refuse(invalidFrameHeader);
+        std::memcpy(buffer.data(), &header, frameHeaderSize);
+        read.usedSize += distance;
+    } else {
+        std::ranges::copy(payload.first(std::min(payload.size(), buffer.size())), buffer.begin());
+    }
+    return read;
+}
+
+// Whole pages, which can go past the system's file cache.
+std::span<uint8_t> ZelkMovieReader::readWholeSample(const ZelkFrameSample& sample, std::span<uint8_t> buffer)
+{
+    const uint64_t page = systemPageSize();
+    const uint64_t head = sample.fileOffset % page;
+    const uint64_t needed = head + sample.byteCount;
+    const uint64_t total = (needed + page - 1) / page * page;
+    if (total > buffer.size()) refuse("insufficient buffer size to read aligned frame");
+    const int64_t count =
+        parts[sample.part].movie.file().readAt(buffer.data(), total, int64_t(sample.fileOffset - head));
+    if (count < int64_t(needed)) refuse(sampleUnreadable);
+    return buffer.subspan(head, sample.byteCount);
+}
+
+// The metadata and the frame header, as far as the sample has them.
+std::span<uint8_t> ZelkMovieReader::readSampleHead(const ZelkFrameSample& sample)
+{
+    const auto read = [&](uint64_t size) {
+        sampleHead.resize(std::min(size, sample.byteCount));
+        const int64_t count =
+            parts[sample.part].movie.file().readAt(sampleHead.data(), sampleHead.size(), int64_t(sample.fileOffset));
+        if (count != int64_t(sampleHead.size())) refuse(sampleUnreadable);
+    };
+    read(maxFrameMetadataSize + frameHeaderSize);
+    const size_t metadataSize = frameMetadataSize(sampleHead, sample.byteCount);
+    if (metadataSize > maxFrameMetadataSize) read(metadataSize + frameHeaderSize);
+    return sampleHead;
+}
+
+ZelkMetadataPerFrameRecord ZelkMovieReader::parseFrameMetadata(
+    uint64_t frame, std::span<const uint8_t> atom, uint32_t flags)
+{
+    ZelkMetadataPerFrameRecord record = decodeFrameMetadata(atom);
+    if (record.analogGain == 0) {
+        const IsoEntry* iso = findIsoEntry(*clip.calibration.table, record.iso);
+        record.analogGain = iso ? analogGainOf(*clip.calibration.table, *iso) : clip.analogGain;
+    }
+    return flags & applySidecarValues ? applySidecarFrameMetadata(frame, record) : record;
+}
+
+ZelkMetadataPerFrameRecord ZelkMovieReader::applySidecarFrameMetadata(
+    uint64_t frame, const ZelkMetadataPerFrameRecord& record)
+{
+    ZelkMetadataPerFrameRecord changed = record;
+    for (const ZelkMetadataPerFrameKeyInfo& key : frameMetadataKeyInfo()) {
+        const MetadataEntry* value = sidecar().getPerFrameValue(frame, key.key);
+        if (!value) continue;
+        const std::span field(reinterpret_cast<char*>(&changed) + key.recordOffset, key.size);
+        std::ranges::fill(field, '\0');
+        std::ranges::copy(value->data.substr(0, key.size), field.begin());
+    }
+
+    // The frame was recorded with one analog gain, and only some ISO values go with it.
+    if (changed.iso != record.iso) {
+        const CameraCalibrationTable& camera = *clip.calibration.table;
+        const IsoEntry* iso = findIsoEntry(camera, changed.iso);
+        if (!iso || iso->gainIndex != gainIndexOf(camera, changed.analogGain)) changed.iso = record.iso;
+    }
+    return changed;
+}
+
+CVNQTMovie::SampleRun ZelkMovieReader::getAudioSampleInfo(
+    uint64_t firstSample, uint32_t maximumCount, std::span<uint8_t> buffer)
+{
+    if (!clip.audio || firstSample >= clip.audio->sampleCount) return {};
+    const auto run = parts.front().movie.lookupSamples(clip.audio->index, firstSample, maximumCount, buffer);
+    if (swappedSoundSize > 1 && buffer.data()) reverseEach(buffer.first(run.byteCount), swappedSoundSize);
+    return run;
+}
+
+const ZelkMovieReader::MotionTrack* ZelkMovieReader::motionTrack(ZelkMotionDataKind kind) const
+{
+    const auto& track = motionTracks.at(size_t(kind));
+    return track ? &*track : nullptr;
+}
+
+uint32_t ZelkMovieReader::motionDataFloatsPerSample(ZelkMotionDataKind kind) const
+{
+    const MotionTrack* track = motionTrack(kind);
+    return track ? track->floatsPerSample : 0;
+}
+
+uint32_t ZelkMovieReader::motionDataSampleCount(ZelkMotionDataKind kind) const
+{
+    const MotionTrack* track = motionTrack(kind);
+    return track ? parts.front().movie.sampleCount(track->index) : 0;
+}
+
+uint32_t ZelkMovieReader::motionDataTimeScale(ZelkMotionDataKind kind) const
+{
+    const MotionTrack* track = motionTrack(kind);
+    return track ? parts.front().movie.trackTimeScale(track->index) : 0;
+}
+
+uint32_t ZelkMovieReader::readMotionDataSamples(
+    ZelkMotionDataKind kind, uint32_t firstSample, uint32_t count, std::span<float> sampleDataOut)
+{
+    const MotionTrack* track = motionTrack(kind);
+    if (!track) return 0;
+    if (!sampleDataOut.data()) refuse("sampleDataOut was nullptr");
+    const uint64_t floatCount = track->floatsPerSample;
+    count = std::min(count, motionDataSampleCount(kind) - std::min(firstSample, motionDataSampleCount(kind)));
+    if (count * floatCount > sampleDataOut.size()) return 0;
+
+    CVNQTMovie::QTMovieReader& movie = parts.front().movie;
+    const uint64_t sampleSize = motionSampleSize(track->floatsPerSample);
+    const uint32_t batch = motionDataTimeScale(kind);
+    std::vector<uint8_t> buffer;
+    float* out = sampleDataOut.data();
+    for (uint32_t done = 0; done < count;) {
+        const uint32_t first = firstSample + done + 1;
+        const auto run = movie.getMediaSamples(track->index, first, std::min(count - done, batch), {});
+        if (run.count == 0) throw std::runtime_error("getMediaSamples() failed to read any motion data samples");
+        if (run.byteCount != run.count * sampleSize) return done;
+        buffer.resize(run.byteCount + 2 * movie.blockSize());
+        movie.getMediaSamples(track->index, first, run.count, buffer);
+        const uint8_t* sample = buffer.data() + run.headBytes + motionSampleHeaderSize;
+        for (uint32_t i = 0; i < run.count; ++i, sample += sampleSize, out += floatCount)
+            std::memcpy(out, sample, floatCount * sizeof(float));
+        done += run.count;
+    }
+    return count;
+}
+
+ZelkSidecarFile& ZelkMovieReader::sidecar()
+{
+    sidecarFile->refresh();
+    return *sidecarFile;
+}
+
+bool ZelkMovieReader::hasMetadata(ZelkMetadataKey key)
+{
+    return sidecar().getClipValue(key) || movieMetadata.at(size_t(key)).fileOffset != 0;
+}
+
+MetadataEntry ZelkMovieReader::metadata(ZelkMetadataKey key)
+{
+    if (const MetadataEntry* changed = sidecar().getClipValue(key)) return *changed;
+    try {
+        return readMovieMetadata(key);
+    } catch (const std::exception&) {
+        return {};
+    }
+}
+
+} // namespace zelk
