@@ -7,7 +7,6 @@
 #include "container/motion_data.h"
 #include "container/qtmovie/qt_movie_reader.h"
 #include "container/qtmovie/qt_movie_writer.h"
-#include "sidecar/metadata_entry.h"
 
 #include <array>
 #include <cstdint>
@@ -31,29 +30,53 @@ public:
 // One thread at a time. What can't be written throws.
 class ZelkMovieWriter : private CVNQTMovie::TrackDelegate {
 public:
-    ZelkMovieWriter(ZelkMovieWriterAllocator& allocator, uint64_t sectorSize, uint64_t chunkAlignment = 0);
-    ~ZelkMovieWriter(); // releases every buffer
+    explicit ZelkMovieWriter(ZelkMovieWriterAllocator& allocator);
 
     // Creates the file; the path must not exist. Without a duration a frame takes 1 or 1001 units, by the time scale.
     void open(const std::string& path, uint32_t timeScale, std::optional<uint32_t> frameDuration = std::nullopt);
-    void setCalibrationVariant(uint32_t variant); // before the video track is added
 
-    void addVideoTrack(uint32_t format, uint32_t width, uint32_t height, uint64_t maximumChunkBytes = 0);
+    void addVideoTrack(uint32_t format, uint32_t width, uint32_t height, uint32_t calibrationVariant);
     void addAudioTrack(const CVNQTMovie::AudioTrackInfo& sound);
     void addTimecodeTrack(uint32_t startFrame, bool dropFrame);
-    void addMotionDataTrack(
-        ZelkMotionDataKind kind, uint32_t timeScale, uint32_t floatsPerSample, uint64_t maximumChunkBytes);
+    void addMotionDataTrack(ZelkMotionDataKind kind, uint32_t timeScale, uint32_t floatsPerSample);
 
     void setMetadata(ZelkMetadataKey key, const MetadataEntry& value);
 
-    // Frames left out lengthen the one before them.
+    // A frame that is left out lengthens the one before it.
     void writeFrame(uint64_t frameIndex, uint32_t frameCount, const ZelkMetadataPerFrameRecord& metadata,
         std::span<const uint8_t> data, uint64_t userData);
     void writeAudioSamples(uint32_t sampleCount, std::span<const uint8_t> data, uint64_t userData);
     void writeMotionDataSamples(ZelkMotionDataKind kind, std::span<const float> samples); // copied
 
-    // Completes the file and says whether that worked; the destructor completes it too, but can't say.
-    void finish();
+    // Completes the file and throws if that fails. The destructor completes it too, but can't tell.
+    void finish() { writer.finish(); }
+
+private:
+    // What has to stay in memory until it is in the file.
+    struct QueuedSample {
+        std::vector<uint8_t> bytes; // the writer's own
+        void (ZelkMovieWriterAllocator::*release)(uint64_t userData) = nullptr;
+        uint64_t userData = 0;
+    };
+
+    struct MotionTrack {
+        uint32_t id;
+        uint32_t floatsPerSample;
+    };
+
+    template <class Write>
+    void queue(QueuedSample sample, Write write);
+    void sampleWritten(uint64_t number, uint32_t trackId) override;
+
+    ZelkMovieWriterAllocator& allocator;
+    uint32_t timeScale = 0;
+    uint32_t frameDuration = 0;
+    uint32_t videoTrack = 0; // ids count from 1
+    uint32_t audioTrack = 0;
+    std::array<std::optional<MotionTrack>, 2> motionTracks;
+    std::map<uint64_t, QueuedSample> queued;
+    uint64_t sampleCount = 0;
+    CVNQTMovie::QTMovieWriter writer; // goes first, and still reports samples then
 };
 
 } // namespace zelk
