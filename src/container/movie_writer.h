@@ -26,8 +26,7 @@ public:
     virtual void releaseAudioSample(uint64_t userData) = 0;
 };
 
-// Buffers of frames and sound stay in use until they are released, and are read up to the next multiple of 4 bytes.
-// One thread at a time. What can't be written throws.
+// Buffers of frames and sound stay in use until they are released. One thread at a time. What can't be written throws.
 class ZelkMovieWriter : private CVNQTMovie::TrackDelegate {
 public:
     explicit ZelkMovieWriter(ZelkMovieWriterAllocator& allocator);

@@ -58,13 +58,6 @@ ZelkMetadataPerFrameRecord metadataOf(uint32_t frame)
     return record;
 }
 
-// Room for what a writer may read behind the end.
-Bytes padded(Bytes bytes)
-{
-    bytes.reserve(bytes.size() + 3);
-    return bytes;
-}
-
 TEST_F(ClipWriter, WritesClipsThatReadBackTheSame)
 {
     const ClipSettings settings{.frames = 12,
@@ -90,11 +83,11 @@ TEST_F(ClipWriter, WritesClipsThatReadBackTheSame)
 
         for (uint32_t frame = 0; frame < clip.frameCount; ++frame) {
             if (settings.droppedFrames.contains(frame)) continue;
-            buffers.push_back(padded(readStoredFrame(*source, frame)));
+            buffers.push_back(readStoredFrame(*source, frame));
             writer.writeFrame(frame, 1, metadataOf(frame), buffers.back(), frame);
         }
         for (uint32_t half = 0; half < 2; ++half) {
-            buffers.push_back(padded(soundBytes(settings.sound[0], half * soundSize / 12, soundSize / 12)));
+            buffers.push_back(soundBytes(settings.sound[0], half * soundSize / 12, soundSize / 12));
             writer.writeAudioSamples(uint32_t(soundSize / 12), buffers.back(), half);
         }
         for (const auto kind : {ZelkMotionDataKind::Gyroscope, ZelkMotionDataKind::Accelerometer}) {
@@ -166,8 +159,8 @@ TEST_F(ClipWriter, KeepsEverySoundLayout)
         SCOPED_TRACE(
             testing::Message() << layout.format << layout.bits << " " << layout.channels << " " << layout.rate);
         const uint32_t frameSize = layout.bits / 8 * layout.channels;
-        const Bytes frame = padded(placeholderFrame(384, 216, 0));
-        const Bytes sound = padded(Bytes(100 * frameSize, 0x42));
+        const Bytes frame = placeholderFrame(384, 216, 0);
+        const Bytes sound = Bytes(100 * frameSize, 0x42);
         std::filesystem::remove(copyPath);
         ZelkMovieWriter writer(allocator);
         writer.open(copyPath, 1);
@@ -198,7 +191,7 @@ TEST_F(ClipWriter, ChoosesTheUsualFrameDuration)
 {
     for (const auto& [timeScale, duration] : {std::pair(24u, 1u), {1000u, 1u}, {1001u, 1001u}, {24000u, 1001u}}) {
         std::filesystem::remove(copyPath);
-        const Bytes frame = padded(placeholderFrame(384, 216, 0));
+        const Bytes frame = placeholderFrame(384, 216, 0);
         ZelkMovieWriter writer(allocator);
         writer.open(copyPath, timeScale);
         writer.addVideoTrack(code("zelk"), 384, 216, 1);
@@ -212,6 +205,7 @@ TEST_F(ClipWriter, ChoosesTheUsualFrameDuration)
 
 TEST_F(ClipWriter, RefusesWhatDoesNotFit)
 {
+    const Bytes frame = placeholderFrame(384, 216, 0);
     ZelkMovieWriter writer(allocator);
     writer.open(copyPath, 24);
     EXPECT_THROW(writer.setMetadata(ZelkMetadataKey::Offspeed, MetadataEntry(1.5f)), std::invalid_argument);
@@ -226,7 +220,6 @@ TEST_F(ClipWriter, RefusesWhatDoesNotFit)
     }
 
     // A frame at an earlier time is refused, and its buffer comes back all the same.
-    const Bytes frame = padded(placeholderFrame(384, 216, 0));
     writer.addVideoTrack(code("zelk"), 384, 216, 1);
     writer.writeFrame(1, 1, defaultFrameMetadata, frame, 1);
     EXPECT_THROW(writer.writeFrame(1, 1, defaultFrameMetadata, frame, 2), std::invalid_argument);
@@ -261,11 +254,11 @@ private:
 TEST_F(ClipWriter, SaysWhenTheDiskIsFull)
 {
     // Room for nothing, for some frames, and for all of them but not for the header.
-    for (const uint64_t room : {2000u, 60000u, 168000u}) {
+    for (const uint64_t room : {2000u, 60000u, 165000u}) {
         SCOPED_TRACE(room);
         std::filesystem::remove(copyPath);
         allocator.releasedFrames.clear();
-        const Bytes frame = padded(placeholderFrame(384, 216, 0, 3584)); // 8,192 bytes and the metadata
+        const Bytes frame = placeholderFrame(384, 216, 0, 3584); // 8,192 bytes and the metadata
         uint32_t written = 0;
         {
             const FileSizeLimit limit(room);
