@@ -24,7 +24,6 @@ void appendUtf8(std::string& text, char32_t character)
 // The escape sequences have been checked.
 std::string decodeEscapes(std::string_view raw)
 {
-    constexpr std::string_view letters = "bfnrt", meanings = "\b\f\n\r\t";
     const auto codeUnit = [&](size_t start) {
         uint16_t unit = 0;
         std::from_chars(raw.data() + start, raw.data() + start + 4, unit, 16);
@@ -36,8 +35,8 @@ std::string decodeEscapes(std::string_view raw)
         if (raw[i] != '\\') {
             text += raw[i++];
         } else if (raw[i + 1] != 'u') {
-            const size_t letter = letters.find(raw[i + 1]);
-            text += letter == letters.npos ? raw[i + 1] : meanings[letter];
+            const size_t letter = jsonEscapeLetters.find(raw[i + 1]);
+            text += letter == raw.npos ? raw[i + 1] : jsonEscapedCharacters[letter];
             i += 2;
         } else {
             char32_t character = codeUnit(i + 2);

@@ -27,6 +27,9 @@ enum class JsonToken : char {
     Comma = ','
 };
 
+// What a backslash and a letter stand for.
+constexpr std::string_view jsonEscapeLetters = "bfnrt", jsonEscapedCharacters = "\b\f\n\r\t";
+
 class JsonLexer {
 public:
     static constexpr size_t longestToken = 65536;

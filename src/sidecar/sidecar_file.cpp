@@ -24,8 +24,8 @@ std::string sidecarPath(std::string clipPath)
     return clipPath + ".sidecar";
 }
 
-// Whether the value has its type's size and the file can hold it.
-bool isWritable(ZelkMetadataType type, const MetadataEntry& entry)
+// Whether the value has the size of its type and can be read again once it is written.
+bool fitsFile(ZelkMetadataType type, const MetadataEntry& entry)
 {
     using enum ZelkMetadataType;
     if (entry.isNull) return true;
@@ -126,7 +126,7 @@ const MetadataEntry* ZelkSidecarFile::getPerFrameValue(uint64_t frame, ZelkMetad
 bool ZelkSidecarFile::setClipValue(ZelkMetadataKey key, MetadataEntry entry)
 {
     const ZelkMetadataKeyInfo& info = clipMetadataKeyInfo(key);
-    return clip_.calibration.found && isWritable(info.valueType, entry) &&
+    return clip_.calibration.found && fitsFile(info.valueType, entry) &&
            info.validator(clip_.calibration, entry, clip_.analogGain) &&
            cache_.storeClipValue(clip_.calibration, key, std::move(entry));
 }
@@ -140,7 +140,7 @@ bool ZelkSidecarFile::setPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey k
     } else {
         frame = 0;
     }
-    if (!clip_.calibration.found || !isWritable(info.valueType, entry) ||
+    if (!clip_.calibration.found || !fitsFile(info.valueType, entry) ||
         !info.validator(clip_.calibration, entry, clip_.analogGain) ||
         !cache_.storePerFrameValue(clip_.calibration, frame, key, std::move(entry)))
         return false;

@@ -7,10 +7,10 @@
 #include "sidecar/lut_text.h"
 #include "sidecar/timecode.h"
 
-#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <fast_float/fast_float.h>
+#include <new>
 #include <system_error>
 #include <utility>
 #include <vector>
@@ -20,12 +20,12 @@ namespace {
 
 using enum ZelkMetadataType;
 
-// A fraction or exponent of an integer is dropped.
+// Adds the number's bytes to a value, unless it is out of range. A fraction or exponent of an integer is dropped.
 template <class Number>
-bool appendNumber(std::string& data, std::string_view text)
+bool addNumber(std::string& data, std::string_view text)
 {
     const char* const end = text.data() + text.size();
-    Number number;
+    Number number{};
     if constexpr (std::is_floating_point_v<Number>) {
         fast_float::from_chars(text.data(), end, number);
         if (!std::isfinite(number)) return false;
@@ -38,28 +38,26 @@ bool appendNumber(std::string& data, std::string_view text)
     return true;
 }
 
-using NumberReader = bool (*)(std::string& data, std::string_view text);
-
-// Null for types whose values are no single numbers.
-NumberReader numberReader(ZelkMetadataType type)
+// Null for types that are no single numbers.
+auto numberReader(ZelkMetadataType type) -> bool (*)(std::string& data, std::string_view text)
 {
     switch (type) {
     case U16:
-        return appendNumber<uint16_t>;
+        return addNumber<uint16_t>;
     case U32:
-        return appendNumber<uint32_t>;
+        return addNumber<uint32_t>;
     case S16:
-        return appendNumber<int16_t>;
+        return addNumber<int16_t>;
     case Float:
-        return appendNumber<float>;
+        return addNumber<float>;
     default:
         return nullptr;
     }
 }
 
-NumberReader pairElementReader(ZelkMetadataType type)
+ZelkMetadataType elementType(ZelkMetadataType type)
 {
-    return type == U32Pair ? appendNumber<uint32_t> : type == FloatPair ? appendNumber<float> : nullptr;
+    return type == U32Pair ? U32 : type == FloatPair ? Float : None;
 }
 
 bool isScalar(JsonToken token)
@@ -202,7 +200,7 @@ bool ZelkSidecarReader::readValue(JsonToken token)
     if (token == JsonToken::Null) return store({}, "null");
     const std::string& text = lexer_.text();
     if (token == JsonToken::Number) {
-        const NumberReader read = numberReader(valueType());
+        const auto read = numberReader(valueType());
         if (!read) return fail(text);
         MetadataEntry entry{std::string()};
         return read(entry.data, text) ? store(std::move(entry), text) : warn(text);
@@ -223,7 +221,7 @@ bool ZelkSidecarReader::readPair(JsonToken token)
         if (pair_.isNull) return true; // its bad number has been reported
         return pairCount_ == 2 ? store(std::move(pair_), refused) : warn(refused);
     }
-    const NumberReader read = pairElementReader(valueType());
+    const auto read = numberReader(elementType(valueType()));
     if (token != JsonToken::Number || !read || ++pairCount_ > 2) return refuse(token);
     if (read(pair_.data, lexer_.text())) return true;
     pair_.isNull = true;
@@ -298,6 +296,7 @@ bool ZelkSidecarReader::refuse(JsonToken token)
     return fail(token == JsonToken::Null ? "null" : lexer_.text());
 }
 
+// Without its numbers, whatever the cause, nothing of the LUT is kept; the other values are.
 void loadLut(std::istream& input, uint64_t offset, ZelkSidecarCache& cache)
 {
     using Key = ZelkMetadataKey;
@@ -306,7 +305,10 @@ void loadLut(std::istream& input, uint64_t offset, ZelkSidecarCache& cache)
     if (offset != 0 && size != cache.clipValues.end()) {
         input.clear();
         input.seekg(std::streamoff(offset));
-        triplets = readLutTriplets(input, size->second.as<uint16_t>());
+        try {
+            triplets = readLutTriplets(input, size->second.as<uint16_t>());
+        } catch (const std::bad_alloc&) {
+        }
     }
     if (!triplets.empty()) {
         cache.clipValues[Key::Post3DLutSidecarData] = MetadataEntry(std::move(triplets));

@@ -2,6 +2,7 @@
 
 #include "sidecar/sidecar_writer.h"
 
+#include "sidecar/json_lexer.h"
 #include "sidecar/lut_text.h"
 #include "sidecar/timecode.h"
 
@@ -18,11 +19,10 @@ constexpr int decimals = 6;
 // Neither quotes nor backslashes get into a stored text.
 void appendText(std::string& text, std::string_view value)
 {
-    constexpr std::string_view controls = "\b\f\n\r\t", letters = "bfnrt";
     text += '"';
     for (char c : value) {
-        if (const size_t i = controls.find(c); i != controls.npos) {
-            text += {'\\', letters[i]};
+        if (const size_t i = jsonEscapedCharacters.find(c); i != value.npos) {
+            text += {'\\', jsonEscapeLetters[i]};
         } else if (c >= 0 && c < ' ') {
             std::array<char, 8> escape;
             std::snprintf(escape.data(), escape.size(), "\\u%04x", unsigned(c));
