@@ -104,8 +104,8 @@ TEST(JsonParser, StopsAtTheLineOfAnError)
         EXPECT_EQ(events(text), expected) << text;
 }
 
-// The text is read in pieces of 64 KiB; a document gives the same events wherever they end.
-TEST(JsonParser, ReadsAcrossPieces)
+// The text is read in blocks of 64 KiB; a document gives the same events wherever they end.
+TEST(JsonParser, ReadsAcrossBlocks)
 {
     const std::string document =
         "{\"key\\n\": [-12.5e1, \"t\\u00e9\u00e9xt\", null], /* c */ \"skip\": \"0 1\n\", \"end\": true}";

@@ -226,7 +226,7 @@ TEST(SidecarReader, SurvivesDamage)
 		"01:00:00:00": -15
 	}
 })";
-    const std::string_view pieces = "{}[]:,\"\\/*0-.e \n\xC3";
+    const std::string_view fragments = "{}[]:,\"\\/*0-.e \n\xC3";
     std::mt19937 random(1);
     const auto below = [&](size_t end) { return random() % end; };
     int successes = 0;
@@ -239,7 +239,7 @@ TEST(SidecarReader, SurvivesDamage)
                 text[position] = char(below(256));
                 break;
             case 1:
-                text[position] = pieces[below(pieces.size())];
+                text[position] = fragments[below(fragments.size())];
                 break;
             case 2:
                 text.erase(position, below(40));
