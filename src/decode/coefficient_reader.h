@@ -20,7 +20,7 @@ public:
     // Makes 56 bits ready or more.
     void refill()
     {
-        cache_ |= load() >> bits_;
+        cache_ |= (next_ + 8 <= end_ ? load(frame_ + next_) : loadLast(frame_, next_, end_)) >> bits_;
         next_ += (63 - bits_) >> 3;
         bits_ |= 56;
     }
@@ -37,6 +37,13 @@ public:
         return value;
     }
 
+    // A signed number of this size: those that begin with a zero are the negative ones.
+    int32_t takeLevel(uint32_t size)
+    {
+        const int32_t negative = ~int32_t(int64_t(cache_) >> 63);
+        return int32_t(take(size)) + (negative & (1 - (1 << size)));
+    }
+
     void skipFar(uint32_t count)
     {
         const uint64_t position = next_ * 8 - bits_ + count;
@@ -49,18 +56,16 @@ public:
     bool overran() const { return next_ * 8 - bits_ > end_ * 8; }
 
 private:
-    uint64_t load() const
+    static uint64_t load(const uint8_t* bytes)
     {
-        if (next_ + 8 > end_) [[unlikely]]
-            return loadLast();
         uint64_t word;
-        std::memcpy(&word, frame_ + next_, 8);
+        std::memcpy(&word, bytes, 8);
         return __builtin_bswap64(word);
     }
-    [[gnu::noinline]] uint64_t loadLast() const
+    [[gnu::noinline, gnu::cold]] static uint64_t loadLast(const uint8_t* frame, uint64_t next, uint64_t end)
     {
         uint64_t word = 0;
-        for (uint64_t i = next_; i < next_ + 8; ++i) word = word << 8 | (i < end_ ? frame_[i] : 0xFF);
+        for (uint64_t i = next; i < next + 8; ++i) word = word << 8 | (i < end ? frame[i] : 0xFF);
         return word;
     }
 
@@ -90,22 +95,27 @@ template <const BlockCoding& coding>
 inline uint32_t readCoefficients(BitReader& partition, uint32_t index, uint32_t partitionEnd, int16_t* levels)
 {
     BitReader reader = partition;
-    do {
-        const SymbolPair pair = symbolPairs[reader.peek(pairWindow)];
+    for (;;) {
         reader.refill();
-        const uint32_t first = index + pair.advance, second = first + pair.secondAdvance;
-        if (second <= partitionEnd) [[likely]] {
-            levels[coding.positions[second]] = pair.secondLevel; // overwritten at once when there is no second
-            levels[coding.positions[first]] = pair.level;
-            reader.skip(pair.totalLength);
+        constexpr int windows = 4; // as many as a refill surely holds
+        int window = 0;
+        for (; window < windows; ++window) {
+            const SymbolPair pair = symbolPairs[reader.peek(pairWindow)];
+            const uint32_t second = index + pair.advance(), first = second - pair.secondAdvance();
+            if (second > partitionEnd) break;
+            levels[coding.positions[second]] = pair.secondLevel(); // overwritten at once when there is no second
+            levels[coding.positions[first]] = pair.level();
+            reader.skip(pair.length());
             index = second;
-            continue;
         }
+        if (window == windows) continue;
 
+        // One symbol by itself: a long one, the last of a block or the last before another partition.
+        reader.refill();
         const Symbol shortSymbol = shortSymbols[reader.peek(10)];
         const Symbol symbol = shortSymbol.length ? shortSymbol : longSymbols[reader.peek(18) % longSymbols.size()];
         reader.skip(symbol.length);
-        const int level = extendLevel(reader.take(symbol.size), symbol.size);
+        const int32_t level = reader.takeLevel(symbol.size);
         if (symbol.size == 0 && symbol.run == 0) {
             if (symbol.length == 0) coding.endsByCodeOnly ? reader.fail() : reader.skipFar(255);
             index = blockEnd;
@@ -120,7 +130,8 @@ inline uint32_t readCoefficients(BitReader& partition, uint32_t index, uint32_t 
             index %= coding.last + 1;
         }
         if (level != 0) levels[coding.positions[index]] = int16_t(level);
-    } while (index <= partitionEnd);
+        if (index > partitionEnd) break;
+    }
     partition = reader;
     return index;
 }
@@ -134,7 +145,7 @@ inline int32_t readBlock(std::array<BitReader, 4>& partitions, int32_t predictor
     const DcCode code = dcCodes[reader.peek(13)];
     if (code.length == 0) reader.fail();
     reader.skip(code.length);
-    const int32_t difference = extendLevel(reader.take(code.category), code.category);
+    const int32_t difference = reader.takeLevel(code.category);
 
     uint32_t index = 0;
     for (uint32_t i = 0; i < coding.partitions; ++i)

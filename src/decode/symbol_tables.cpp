@@ -73,36 +73,36 @@ constexpr SymbolCodes makeSymbolCodes()
 constexpr SymbolCodes symbolCodes = makeSymbolCodes();
 static_assert(symbolCodes.next == (1u << longest) - 4); // sixteen ones are no code either
 
-// The coefficient at the front of the low `bits` bits of a window; false when they do not hold it whole.
-constexpr bool takeCoefficient(uint32_t window, int bits, int& length, int& advance, int& level)
+struct Coefficient {
+    uint32_t length = 0; // 0 when the window does not hold it whole
+    uint32_t advance = 0;
+    int level = 0;
+};
+
+// The coefficient at the front of the low `bits` bits of a window.
+constexpr Coefficient findCoefficient(uint32_t window, uint32_t bits)
 {
     const Symbol symbol = symbolCodes.find(window << (longest - bits) & ((1u << longest) - 1));
-    length = symbol.length + symbol.size;
-    if (symbol.length == 0 || length > bits) return false;
-    if (symbol.size == 0) {
-        advance = endAdvance;
-        return symbol.run == 0;
-    }
-    advance = symbol.run + 1;
-    level = extendLevel(window >> (bits - length) & ((1u << symbol.size) - 1), symbol.size);
-    return true;
+    const uint32_t length = symbol.length + symbol.size;
+    if (symbol.size == 0 || length > bits) return {};
+    int level = int(window >> (bits - length) & ((1u << symbol.size) - 1));
+    if (level >> (symbol.size - 1) == 0) level -= (1 << symbol.size) - 1; // begins with a zero: negative
+    return {length, symbol.run + 1u, level};
 }
 
 constexpr std::array<SymbolPair, 1 << pairWindow> makeSymbolPairs()
 {
     std::array<SymbolPair, 1 << pairWindow> pairs{};
     for (uint32_t window = 0; window < pairs.size(); ++window) {
-        int length = 0, advance = 0, level = 0;
-        if (!takeCoefficient(window, pairWindow, length, advance, level) || advance == endAdvance) {
-            pairs[window].advance = endAdvance;
-            continue;
-        }
-        int secondLength = 0, secondAdvance = 0, secondLevel = 0;
-        const uint32_t rest = window & ((1u << (pairWindow - length)) - 1);
-        if (!takeCoefficient(rest, pairWindow - length, secondLength, secondAdvance, secondLevel))
-            secondLength = secondAdvance = secondLevel = 0;
-        pairs[window] = {int16_t(level), int16_t(secondLevel), uint8_t(length), uint8_t(length + secondLength),
-            uint8_t(advance), uint8_t(secondAdvance)};
+        const Coefficient first = findCoefficient(window, pairWindow);
+        if (first.length == 0) continue;
+        const uint32_t left = pairWindow - first.length;
+        const Coefficient second = findCoefficient(window & ((1u << left) - 1), left);
+        pairs[window].bits = (first.length + second.length) | second.advance << 6 |
+                             (first.advance + second.advance) << 10 | (uint32_t(second.level) & 63) << 18 |
+                             uint32_t(first.level) << 24;
+        if (pairs[window].level() != first.level || pairs[window].secondLevel() != second.level || second.advance > 15)
+            throw "a field is too small";
     }
     return pairs;
 }

@@ -19,16 +19,18 @@ struct Symbol {
 extern const std::array<Symbol, 1 << 10> shortSymbols;
 extern const std::array<Symbol, 1 << 11> longSymbols;
 
+// An entry has four bytes, so that the table leaves room for the rest in the processor's first cache.
 constexpr int pairWindow = 12;
-constexpr uint8_t endAdvance = 200; // beyond every block; as the first advance it means that the window says too little
-
 struct SymbolPair {
-    int16_t level;
-    int16_t secondLevel;
-    uint8_t length;
-    uint8_t totalLength;
-    uint8_t advance;       // run + 1
-    uint8_t secondAdvance; // 0 when the window holds one coefficient only
+    static constexpr uint32_t unresolved = 255; // as an advance: the window holds no whole coefficient
+
+    uint32_t bits = unresolved << 10;
+
+    constexpr uint32_t length() const { return bits & 63; }
+    constexpr uint32_t secondAdvance() const { return bits >> 6 & 15; } // 0 when there is one coefficient only
+    constexpr uint32_t advance() const { return bits >> 10 & 255; }     // of both
+    constexpr int16_t secondLevel() const { return int16_t(int32_t(bits << 8) >> 26); }
+    constexpr int16_t level() const { return int16_t(int32_t(bits) >> 24); }
 };
 extern const std::array<SymbolPair, 1 << pairWindow> symbolPairs;
 
@@ -38,11 +40,5 @@ struct DcCode {
     uint8_t length; // 0 when no code begins so
 };
 extern const std::array<DcCode, 1 << 13> dcCodes;
-
-// The value that `size` bits stand for: those that begin with a zero are the negative ones.
-constexpr int extendLevel(uint32_t bits, uint32_t size)
-{
-    return int(bits) - (size != 0 && bits >> (size - 1) == 0 ? (1 << size) - 1 : 0);
-}
 
 } // namespace zelk

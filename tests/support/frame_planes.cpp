@@ -14,13 +14,12 @@ bool convertFrame(Bytes& frame)
            convertFrameHeader(*reinterpret_cast<ZelkFrameHeader*>(frame.data()), frame.size(), 0);
 }
 
-FramePlanes decodeFrame(const Bytes& frame, uint32_t scaleIndex, bool dither, TileDecoder decoder)
+FramePlanes decodeFrame(const Bytes& frame, uint32_t scaleIndex, bool dither, TileDecoder decoder, FramePlanes planes)
 {
     const auto& header = *reinterpret_cast<const ZelkFrameHeader*>(frame.data());
     const BlockSize& block = blockSizePair(header);
     const auto geometry = computeTileGeometry(header, scaleIndex, {block.columns, block.rows, 0, 0});
-    FramePlanes planes{};
-    if (!geometry || auxBytes(header) > 2) return planes;
+    if (!geometry || auxBytes(header) > 2) return {};
     const auto& [plane0, chroma] = geometry->block;
     planes.width = geometry->planeWidth;
     planes.chromaWidth = geometry->blocksAcross * chroma.columns;

@@ -12,11 +12,11 @@ namespace zelk::test {
 
 // What the decoded buffer of a processor job holds before the edges between tiles are smoothed.
 struct FramePlanes {
-    uint32_t width, chromaWidth;
+    uint32_t width = 0, chromaWidth = 0;
     std::vector<uint16_t> plane0;
     std::vector<int16_t> plane1, plane2;
     Bytes codes;
-    bool intact; // no tile ran out of data
+    bool intact = false; // no tile ran out of data
 
     bool operator==(const FramePlanes&) const = default;
 };
@@ -25,8 +25,9 @@ struct FramePlanes {
 bool convertFrame(Bytes& frame);
 
 // The frame is a converted one; planes are empty when its tiles make no sense. Without a decoder the library's own is
-// taken.
-FramePlanes decodeFrame(const Bytes& frame, uint32_t scaleIndex, bool dither = true, TileDecoder decoder = nullptr);
+// taken. Planes that are handed in lend their memory.
+FramePlanes decodeFrame(const Bytes& frame, uint32_t scaleIndex, bool dither = true, TileDecoder decoder = nullptr,
+    FramePlanes planes = {});
 
 // Made from the format without any thought of speed: codes bit by bit through one table, transforms as sums of cosines.
 // They add no dither, and samples may be one apart where a sum lies near a half.
