@@ -99,8 +99,9 @@ inline uint32_t readCoefficients(BitReader& partition, uint32_t index, uint32_t 
         reader.refill();
         constexpr int windows = 4; // as many as a refill surely holds
         int window = 0;
+        SymbolPair pair;
         for (; window < windows; ++window) {
-            const SymbolPair pair = symbolPairs[reader.peek(pairWindow)];
+            pair = symbolPairs[reader.peek(pairWindow)];
             const uint32_t second = index + pair.advance(), first = second - pair.secondAdvance();
             if (second > partitionEnd) break;
             levels[coding.positions[second]] = pair.secondLevel(); // overwritten at once when there is no second
@@ -110,18 +111,28 @@ inline uint32_t readCoefficients(BitReader& partition, uint32_t index, uint32_t 
         }
         if (window == windows) continue;
 
-        // One symbol by itself: a long one, the last of a block or the last before another partition.
-        reader.refill();
-        const Symbol shortSymbol = shortSymbols[reader.peek(10)];
-        const Symbol symbol = shortSymbol.length ? shortSymbol : longSymbols[reader.peek(18) % longSymbols.size()];
-        reader.skip(symbol.length);
-        const int32_t level = reader.takeLevel(symbol.size);
-        if (symbol.size == 0 && symbol.run == 0) {
-            if (symbol.length == 0) coding.endsByCodeOnly ? reader.fail() : reader.skipFar(255);
+        int32_t level;
+        if (pair.isResolved()) { // but the second coefficient lies in another partition
+            index += pair.advance() - pair.secondAdvance();
+            reader.skip(pair.firstLength());
+            level = pair.level();
+        } else if (pair.isBlockEnd()) {
+            reader.skip(pair.length());
             index = blockEnd;
             break;
+        } else {
+            reader.refill();
+            const Symbol shortSymbol = shortSymbols[reader.peek(10)];
+            const Symbol symbol = shortSymbol.length ? shortSymbol : longSymbols[reader.peek(18) % longSymbols.size()];
+            if (symbol.length == 0) {
+                coding.endsByCodeOnly ? reader.fail() : reader.skipFar(255);
+                index = blockEnd;
+                break;
+            }
+            reader.skip(symbol.length);
+            index += symbol.run + 1;
+            level = reader.takeLevel(symbol.size);
         }
-        index += symbol.run + 1;
         if (index > coding.last) {
             if (!coding.endsByCodeOnly) {
                 index = blockEnd;

@@ -73,6 +73,10 @@ constexpr SymbolCodes makeSymbolCodes()
 constexpr SymbolCodes symbolCodes = makeSymbolCodes();
 static_assert(symbolCodes.next == (1u << longest) - 4); // sixteen ones are no code either
 
+constexpr struct {
+    uint32_t bits, length;
+} endOfBlock{0b1010, 4};
+
 struct Coefficient {
     uint32_t length = 0; // 0 when the window does not hold it whole
     uint32_t advance = 0;
@@ -94,14 +98,16 @@ constexpr std::array<SymbolPair, 1 << pairWindow> makeSymbolPairs()
 {
     std::array<SymbolPair, 1 << pairWindow> pairs{};
     for (uint32_t window = 0; window < pairs.size(); ++window) {
+        SymbolPair& pair = pairs[window];
+        if (window >> (pairWindow - endOfBlock.length) == endOfBlock.bits) pair.bits |= endOfBlock.length;
         const Coefficient first = findCoefficient(window, pairWindow);
         if (first.length == 0) continue;
         const uint32_t left = pairWindow - first.length;
         const Coefficient second = findCoefficient(window & ((1u << left) - 1), left);
-        pairs[window].bits = (first.length + second.length) | second.advance << 6 |
-                             (first.advance + second.advance) << 10 | (uint32_t(second.level) & 63) << 18 |
-                             uint32_t(first.level) << 24;
-        if (pairs[window].level() != first.level || pairs[window].secondLevel() != second.level || second.advance > 15)
+        pair.bits = (first.length + second.length) | second.advance << 6 | (first.advance + second.advance) << 10 |
+                    first.length << 17 | (uint32_t(second.level) & 31) << 21 | uint32_t(first.level) << 26;
+        if (pair.level() != first.level || pair.secondLevel() != second.level || pair.firstLength() != first.length ||
+            pair.secondAdvance() != second.advance)
             throw "a field is too small";
     }
     return pairs;

@@ -22,15 +22,20 @@ extern const std::array<Symbol, 1 << 11> longSymbols;
 // An entry has four bytes, so that the table leaves room for the rest in the processor's first cache.
 constexpr int pairWindow = 12;
 struct SymbolPair {
-    static constexpr uint32_t unresolved = 255; // as an advance: the window holds no whole coefficient
+    static constexpr uint32_t unresolved = 127; // as an advance, beyond the end of every partition
 
     uint32_t bits = unresolved << 10;
 
     constexpr uint32_t length() const { return bits & 63; }
     constexpr uint32_t secondAdvance() const { return bits >> 6 & 15; } // 0 when there is one coefficient only
-    constexpr uint32_t advance() const { return bits >> 10 & 255; }     // of both
-    constexpr int16_t secondLevel() const { return int16_t(int32_t(bits << 8) >> 26); }
-    constexpr int16_t level() const { return int16_t(int32_t(bits) >> 24); }
+    constexpr uint32_t advance() const { return bits >> 10 & 127; }     // of both
+    constexpr uint32_t firstLength() const { return bits >> 17 & 15; }
+    constexpr int16_t secondLevel() const { return int16_t(int32_t(bits << 6) >> 27); }
+    constexpr int16_t level() const { return int16_t(int32_t(bits) >> 26); }
+
+    // Unresolved are the end of a block, which has a length, and what takes more than the window.
+    constexpr bool isResolved() const { return advance() != unresolved; }
+    constexpr bool isBlockEnd() const { return length() != 0; }
 };
 extern const std::array<SymbolPair, 1 << pairWindow> symbolPairs;
 
