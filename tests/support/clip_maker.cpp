@@ -601,9 +601,11 @@ Bytes readFile(const std::filesystem::path& path)
 
 void writeFile(const std::filesystem::path& path, const Bytes& bytes)
 {
-    std::ofstream file(path, std::ios::binary | std::ios::trunc);
+    // Emptying a file that is there already would wait for the disk.
+    std::ofstream file(path, std::ios::binary | (std::filesystem::exists(path) ? std::ios::in : std::ios::trunc));
     file.write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
     if (!file.flush()) throw std::runtime_error("cannot write " + path.string());
+    std::filesystem::resize_file(path, bytes.size());
 }
 
 size_t findAtom(const Bytes& file, std::string_view path)

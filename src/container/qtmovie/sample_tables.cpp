@@ -27,8 +27,8 @@ RunExtent measureTimeToSample(const RunFields& entry, const RunFields&)
 
 RunExtent measureSampleToChunk(const RunFields& entry, const RunFields& next)
 {
-    const uint64_t chunks = next[0] > entry[0] ? next[0] - entry[0] : 0;
-    return {chunks * entry[1], 0};
+    if (entry[1] == 0 || next[0] <= entry[0]) refuse(sampleNotInRange);
+    return {uint64_t(next[0] - entry[0]) * entry[1], 0};
 }
 
 RunExtent measureCompositionOffsets(const RunFields& entry, const RunFields&)

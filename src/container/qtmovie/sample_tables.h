@@ -92,7 +92,7 @@ private:
     QTMovieReaderBuffer* cache = nullptr;
     uint64_t offset = 0;
     uint32_t entryCount = 0;
-    const RunKind* kind = nullptr;
+    const RunKind* kind = &timeToSampleRuns; // a table that is missing is an empty one
 
     int64_t index = -1;
     Run run;
