@@ -36,7 +36,7 @@ uint64_t QTMovieReaderBuffer::read(uint64_t offset, void* dataOut, uint64_t leng
     if (!dataOut) throw std::invalid_argument("QTMovieReaderBuffer: dataOut array not given");
     uint64_t copied = 0;
     while (copied < length) {
-        const uint64_t position = offset % blockSize;
+        const uint64_t position = offset & (blockSize - 1); // a power of two
         const Block& block = fetch(offset - position);
         if (block.validLength <= position) break;
         const uint64_t count = std::min(block.validLength - position, length - copied);
