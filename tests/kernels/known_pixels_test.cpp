@@ -121,6 +121,28 @@ TEST(KnownPixels, ColoursBetweenSites)
     }
 }
 
+/// In the middle of four sites. Guided by plane 0, the colour is a quarter of the way from the first to the last one;
+/// the other two stand for their mean.
+TEST(KnownPixels, ColoursAmongFourSites)
+{
+    const struct {
+        std::array<int16_t, 4> sites;
+        float colour;
+    } cases[]{{{1000, -600, -400, 2000}, 375}, {{4096, 4096, 4096, 4096}, -4096}}; // large sums wrap
+    for (const auto& [sites, colour] : cases) {
+        Params params;
+        params.colourSitePhase = 3;
+        params.gradientFloor = 16;
+        Frame frame = evenFrame(600, 0, 0);
+        frame.plane0[0] = 500;
+        frame.plane0[5] = 550;
+        frame.plane0[10] = 700;
+        std::copy(sites.begin(), sites.end(), frame.plane1.begin());
+        const Values pixel = develop(params, false, Flags::FullResolution, frame, {1, 1, 1, 1});
+        EXPECT_EQ(2 * (550 - pixel[1]), colour);
+    }
+}
+
 TEST(KnownPixels, SqueezedRows)
 {
     const struct {
@@ -224,6 +246,7 @@ TEST(KnownPixels, ChromaRollOff)
         int brightness;
         Values channels;
     } cases[]{
+        {412, {424.051282f, 389.435897f, 422.512821f}}, // the same share below black
         {512, {508.666667f, 508.666667f, 518.666667f}}, // black: half of the difference is left
         {537, {530.076923f, 534.403846f, 546.519231f}},
         {562, {555.333333f, 555.333333f, 575.333333f}}, // 50 above, all of it
@@ -260,6 +283,18 @@ TEST(KnownPixels, HighlightRecovery)
         params.setCamera(camera);
         EXPECT_EQ(develop(params, false, Flags::HighlightRecovery, cameraFrame), recovered) << camera[1];
     }
+}
+
+/// The ramp of a clip level of 0 is infinite, and its offset no number.
+TEST(KnownPixels, HighlightsWithoutClipLevel)
+{
+    Params params;
+    params.highlightScale = INFINITY;
+    params.highlightOffset = NAN;
+    params.highlightPasses = {{{1, 2, 2, 1.5f}, {2, 1, 1.33333337f, 0.666666687f}}};
+    const Values camera{65535, 40000, 50000};
+    params.setCamera(camera);
+    EXPECT_EQ(develop(params, false, Flags::HighlightRecovery, cameraFrame), camera);
 }
 
 TEST(KnownPixels, GainsAndMatrix)
