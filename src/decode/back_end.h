@@ -4,12 +4,14 @@
 
 #pragma once
 
+#include "platform/gl_texture.h"
+
 #include <cstdint>
 
 namespace zelk {
 
 class PipelineContext;
-class TextureResource;
+
 class InstructionSetServices;
 class InstructionSetKernels;
 struct FrameJobRequest;

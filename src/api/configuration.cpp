@@ -1,0 +1,214 @@
+// Settings under one mutex. A caller's object is never called or released while it is held.
+
+#include "api/configuration.h"
+
+#include "api/job_dispatcher.h"
+#include "api/pipeline_devices.h"
+#include "api/resource_manager.h"
+#include "decode/plugin_manager.h"
+#include "platform/cpu_info.h"
+
+#include <stdexcept>
+
+namespace zelk {
+
+ZelkConfiguration::ZelkConfiguration(IUnknown& codec, const JobDispatcher& dispatcher, IZelkFactory& factory)
+    : codec(codec),
+      dispatcher(dispatcher),
+      factory(factory),
+      instructionSets(*decoderPluginManager().getInstructionSetLookup()),
+      instructionSet(instructionSets.getSelectedId()),
+      cpuThreadCount(probeCpuInfo().hardwareThreadCount)
+{
+    if (SetResourceManager(nullptr) < 0) throw std::runtime_error("Failed to create default resource manager.");
+}
+
+HRESULT ZelkConfiguration::QueryInterface(REFIID id, void** out)
+{
+    if (!out) return E_POINTER;
+    *out = nullptr;
+    if (id == IUnknown::id || id == IZelkConfiguration::id) {
+        *out = static_cast<IZelkConfiguration*>(this);
+    } else if (id == IZelkConfigurationAdvanced::id) {
+        *out = static_cast<IZelkConfigurationAdvanced*>(this);
+    } else {
+        return E_NOINTERFACE;
+    }
+    AddRef();
+    return S_OK;
+}
+
+HRESULT ZelkConfiguration::SetPipeline(uint32_t newPipeline, void* newContext, void* newCommandQueue)
+{
+    Replaced replaced;
+    return guarded([&] {
+        const std::lock_guard lock(mutex);
+        return choosePipeline(newPipeline, newContext, newCommandQueue, nullptr, replaced);
+    });
+}
+
+HRESULT ZelkConfiguration::choosePipeline(
+    uint32_t newPipeline, void* newContext, void* newCommandQueue, IZelkPipelineDevice* newDevice, Replaced& replaced)
+{
+    if (dispatcher.isPipelineInitialised()) return E_FAIL;
+    if (newPipeline == pipeline) return S_OK;
+    if (!backEndIndexOfPipeline(newPipeline)) return E_FAIL;
+    const bool onProcessor = newPipeline == code("cpub");
+    if (ownsResourceManager) {
+        DecoderServices* const services = onProcessor ? nullptr : servicesOfPipeline(newPipeline);
+        replaced.manager = std::exchange(
+            resourceManager, Ref<IZelkResourceManager>::take(new ZelkResourceManager(newPipeline, services, factory)));
+    }
+    pipeline = newPipeline;
+    context = onProcessor ? nullptr : newContext;
+    commandQueue = onProcessor ? nullptr : newCommandQueue;
+    replaced.device = std::exchange(device, newDevice);
+    return S_OK;
+}
+
+HRESULT ZelkConfiguration::GetPipeline(uint32_t* pipelineOut, void** contextOut, void** commandQueueOut)
+{
+    const std::lock_guard lock(mutex);
+    if (pipelineOut) *pipelineOut = pipeline;
+    if (contextOut) *contextOut = context;
+    if (commandQueueOut) *commandQueueOut = commandQueue;
+    return S_OK;
+}
+
+HRESULT ZelkConfiguration::IsPipelineSupported(uint32_t pipelineAsked, bool* supported)
+{
+    if (!supported) return E_POINTER;
+    return guarded([&] {
+        *supported = servicesOfPipeline(pipelineAsked) != nullptr;
+        return S_OK;
+    });
+}
+
+HRESULT ZelkConfiguration::SetCpuThreadCount(uint32_t count)
+{
+    if (count == 0) GetMaxCpuThreadCount(&count);
+    const std::lock_guard lock(mutex);
+    cpuThreadCount = count;
+    return S_OK;
+}
+
+HRESULT ZelkConfiguration::GetCpuThreadCount(uint32_t* count)
+{
+    if (!count) return E_INVALIDARG;
+    const std::lock_guard lock(mutex);
+    *count = cpuThreadCount;
+    return S_OK;
+}
+
+HRESULT ZelkConfiguration::GetMaxCpuThreadCount(uint32_t* count)
+{
+    if (!count) return E_POINTER;
+    *count = probeCpuInfo().hardwareThreadCount;
+    return S_OK;
+}
+
+HRESULT ZelkConfiguration::SetPerFrameTimeline(bool on)
+{
+    const std::lock_guard lock(mutex);
+    perFrameTimeline = on;
+    return S_OK;
+}
+
+HRESULT ZelkConfiguration::GetPerFrameTimeline(bool* on)
+{
+    if (!on) return E_POINTER;
+    *on = perFrameTimelineFlag();
+    return S_OK;
+}
+
+HRESULT ZelkConfiguration::SetFromPipelineDevice(IZelkPipelineDevice* newDevice)
+{
+    if (!newDevice) return E_POINTER;
+    if (dispatcher.isPipelineInitialised()) return E_FAIL;
+    uint32_t newInstructionSet = 0, newPipeline = code("cpub");
+    void *newContext = nullptr, *newCommandQueue = nullptr;
+    HRESULT result = newDevice->GetInstructionSet(&newInstructionSet);
+    if (result >= 0) result = newDevice->GetPipeline(&newPipeline, &newContext, &newCommandQueue);
+    if (result < 0) return result;
+    if (!instructionSets.hasInstructionSet(newInstructionSet)) return E_FAIL;
+
+    Replaced replaced;
+    return guarded([&] {
+        const std::lock_guard lock(mutex);
+        instructionSet = newInstructionSet;
+        return choosePipeline(newPipeline, newContext, newCommandQueue, newDevice, replaced);
+    });
+}
+
+HRESULT ZelkConfiguration::GetAnamorphicFromMetadata(bool* on)
+{
+    if (!on) return E_POINTER;
+    *on = anamorphicFromMetadataFlag();
+    return S_OK;
+}
+
+HRESULT ZelkConfiguration::SetAnamorphicFromMetadata(bool on)
+{
+    const std::lock_guard lock(mutex);
+    anamorphicFromMetadata = on;
+    return S_OK;
+}
+
+HRESULT ZelkConfiguration::GetResourceManager(IZelkResourceManager** manager)
+{
+    if (!manager) return E_POINTER;
+    const std::lock_guard lock(mutex);
+    *manager = Ref(resourceManager).release();
+    return S_OK;
+}
+
+HRESULT ZelkConfiguration::SetResourceManager(IZelkResourceManager* manager)
+{
+    Ref<IZelkResourceManager> replaced(manager);
+    return guarded([&] {
+        const std::lock_guard lock(mutex);
+        if (!manager) {
+            replaced = Ref<IZelkResourceManager>::take(
+                new ZelkResourceManager(pipeline, servicesOfPipeline(pipeline), factory));
+        }
+        std::swap(resourceManager, replaced);
+        ownsResourceManager = !manager;
+        return S_OK;
+    });
+}
+
+HRESULT ZelkConfiguration::GetInstructionSet(uint32_t* out)
+{
+    if (!out) return E_POINTER;
+    const std::lock_guard lock(mutex);
+    *out = instructionSet;
+    return S_OK;
+}
+
+HRESULT ZelkConfiguration::SetInstructionSet(uint32_t newInstructionSet)
+{
+    if (!instructionSets.hasInstructionSet(newInstructionSet)) return E_FAIL;
+    const std::lock_guard lock(mutex);
+    instructionSet = newInstructionSet;
+    return S_OK;
+}
+
+bool ZelkConfiguration::ownsResourceManagerFlag() const
+{
+    const std::lock_guard lock(mutex);
+    return ownsResourceManager;
+}
+
+bool ZelkConfiguration::perFrameTimelineFlag() const
+{
+    const std::lock_guard lock(mutex);
+    return perFrameTimeline;
+}
+
+bool ZelkConfiguration::anamorphicFromMetadataFlag() const
+{
+    const std::lock_guard lock(mutex);
+    return anamorphicFromMetadata;
+}
+
+} // namespace zelk

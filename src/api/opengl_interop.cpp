@@ -1,0 +1,44 @@
+// Keeps one texture resource for as long as the images fit it.
+
+#include "api/opengl_interop.h"
+
+namespace zelk {
+
+HRESULT ZelkOpenGLInteropHelper::queryFurther(REFIID id, void** out)
+{
+    if (id != IID_PipelineDeviceOfHelper) return E_NOINTERFACE;
+    *out = Ref(device).release();
+    return S_OK;
+}
+
+HRESULT ZelkOpenGLInteropHelper::GetPreferredResourceFormat(uint32_t* format)
+{
+    if (!format) return E_POINTER;
+    *format = services.getPreferredTextureFormat();
+    return S_OK;
+}
+
+HRESULT ZelkOpenGLInteropHelper::SetImage(IZelkProcessedImage* image, uint32_t* texture, uint32_t* target)
+{
+    if (!image || !texture || !target) return E_POINTER;
+    uint32_t width = 0, height = 0, format = 0, type = 0, pipeline = 0;
+    void *data = nullptr, *context = nullptr, *commandQueue = nullptr;
+    for (const HRESULT result : {image->GetWidth(&width), image->GetHeight(&height), image->GetResource(&data),
+             image->GetResourceFormat(&format), image->GetResourceType(&type),
+             device->GetPipeline(&pipeline, &context, &commandQueue)}) {
+        if (result < 0) return E_FAIL;
+    }
+    return guarded([&] {
+        if (resource && resource->needsRecreate(context, commandQueue, width, height, format)) resource.reset();
+        if (!resource) {
+            resource.reset(services.createTextureResource(context, commandQueue, width, height, format));
+        }
+        if (!resource) return E_FAIL;
+        const bool inHostMemory = type == code("cpub") || type == code("halb");
+        const bool uploaded = inHostMemory ? resource->uploadFromHost(data, format, target, texture)
+                                           : resource->uploadFromResource(data, format, target, texture);
+        return uploaded ? S_OK : E_FAIL;
+    });
+}
+
+} // namespace zelk

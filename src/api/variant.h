@@ -1,0 +1,71 @@
+// Filling and reading the value records of the public interface.
+
+#pragma once
+
+#include "corvantine_raw_api.h"
+
+#include <cstring>
+#include <span>
+#include <string_view>
+#include <type_traits>
+
+namespace zelk {
+
+template <class Value>
+constexpr uint32_t variantTypeOf = VariantTypeEmpty;
+template <>
+inline constexpr uint32_t variantTypeOf<uint8_t> = VariantTypeU8;
+template <>
+inline constexpr uint32_t variantTypeOf<int16_t> = VariantTypeS16;
+template <>
+inline constexpr uint32_t variantTypeOf<uint16_t> = VariantTypeU16;
+template <>
+inline constexpr uint32_t variantTypeOf<int32_t> = VariantTypeS32;
+template <>
+inline constexpr uint32_t variantTypeOf<uint32_t> = VariantTypeU32;
+template <>
+inline constexpr uint32_t variantTypeOf<float> = VariantTypeFloat32;
+template <>
+inline constexpr uint32_t variantTypeOf<CFStringRef> = VariantTypeString;
+template <>
+inline constexpr uint32_t variantTypeOf<SAFEARRAY*> = VariantTypeSafeArray;
+
+// What the record held before is not released, as a record that comes from a caller may never have been filled.
+template <class Value>
+requires(variantTypeOf<Value> != VariantTypeEmpty) void setVariant(VARIANT& variant, Value value)
+{
+    variant.vt = variantTypeOf<Value>;
+    std::memcpy(&variant.value, &value, sizeof(value));
+}
+
+// A new string; the empty one when the text is not UTF-8.
+void setVariantText(VARIANT& variant, std::string_view text);
+
+// The value, or null when the record holds another type. A string or an array may itself be null.
+template <class Value>
+const Value* variantValue(const VARIANT& variant)
+{
+    return variant.vt == variantTypeOf<Value> ? reinterpret_cast<const Value*>(&variant.value) : nullptr;
+}
+
+// The elements of an array of this type; an empty span with a null pointer for anything else.
+template <class Element>
+std::span<const Element> arrayElements(const VARIANT& variant)
+{
+    const auto* array = variantValue<SAFEARRAY*>(variant);
+    if (!array || !*array || (*array)->vt != variantTypeOf<Element> || (*array)->dimensionCount != 1) return {};
+    return {static_cast<const Element*>((*array)->data), (*array)->elementCount};
+}
+
+// A new array that starts at 0; throws std::bad_alloc.
+template <class Element>
+void setVariantArray(VARIANT& variant, std::span<const Element> elements)
+{
+    const SafeArrayBound bound{0, static_cast<uint32_t>(elements.size())};
+    SAFEARRAY* const array = SafeArrayCreate(variantTypeOf<Element>, 1, &bound);
+    if (!array) throw std::bad_alloc();
+    if (!elements.empty()) std::memcpy(array->data, elements.data(), elements.size_bytes());
+    setVariant(variant, array);
+}
+
+} // namespace zelk
