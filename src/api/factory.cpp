@@ -1,0 +1,96 @@
+// The factory lives from the first call of the exported function to its last release, and back-end libraries with it.
+
+#include "api/factory.h"
+
+#include "api/anamorphic.h"
+#include "api/codec.h"
+#include "api/pipeline_devices.h"
+#include "decode/plugin_manager.h"
+#include "platform/cpu_info.h"
+
+#include <mutex>
+
+namespace zelk {
+
+namespace {
+
+std::mutex factoryMutex;
+ZelkFactory* factoryInstance = nullptr; // under the mutex
+
+// Hands a new object to the caller; whatever its constructor throws becomes E_FAIL.
+template <class Made, class Interface, class... Arguments>
+HRESULT create(Interface** out, Arguments&&... arguments)
+{
+    if (!out) return E_POINTER;
+    return guarded([&] {
+        *out = new Made(std::forward<Arguments>(arguments)...);
+        return S_OK;
+    });
+}
+
+} // namespace
+
+IZelkFactory* ZelkFactory::acquire()
+{
+    const std::lock_guard lock(factoryMutex);
+    if (!probeCpuInfo().hasNeon) return nullptr;
+    if (factoryInstance) {
+        factoryInstance->AddRef();
+    } else {
+        const auto address = reinterpret_cast<const void*>(&CreateCorvantineRawFactoryInstance);
+        decoderPluginManager().setPluginDirectoryFromAddress(address);
+        decoderPluginManager().getDecoderServices(CpuBackEnd);
+        factoryInstance = new ZelkFactory;
+    }
+    return factoryInstance;
+}
+
+// Counts down under the mutex, so that a call of the exported function finds a live factory or none.
+uint32_t ZelkFactory::Release()
+{
+    const std::lock_guard lock(factoryMutex);
+    const uint32_t left = --references;
+    if (left == 0) {
+        decoderPluginManager().unloadAll();
+        factoryInstance = nullptr;
+        delete this;
+    }
+    return left;
+}
+
+HRESULT ZelkFactory::queryFurther(REFIID id, void** out)
+{
+    if (id != IID_DecoderPluginManager) return E_NOINTERFACE;
+    *out = &decoderPluginManager();
+    return S_OK;
+}
+
+HRESULT ZelkFactory::CreateCodec(IZelkCodec** codec)
+{
+    return create<ZelkCodec>(codec, *this);
+}
+
+HRESULT ZelkFactory::CreatePipelineIterator(uint32_t interop, IZelkPipelineIterator** iterator)
+{
+    return create<ZelkPipelineIterator>(iterator, interop, *this);
+}
+
+HRESULT ZelkFactory::CreatePipelineDeviceIterator(
+    uint32_t pipeline, uint32_t interop, IZelkPipelineDeviceIterator** iterator)
+{
+    return create<ZelkPipelineDeviceIterator>(iterator, pipeline, interop, *this);
+}
+
+HRESULT ZelkFactory::CreateAnamorphicOverride(IZelkAnamorphicOverride** anamorphic)
+{
+    return create<ZelkAnamorphicOverride>(anamorphic);
+}
+
+} // namespace zelk
+
+IZelkFactory* CreateCorvantineRawFactoryInstance()
+try {
+    return zelk::ZelkFactory::acquire();
+} catch (...) {
+    return nullptr;
+}
