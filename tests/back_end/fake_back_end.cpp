@@ -1,0 +1,130 @@
+// A decode back-end for tests: its device memory is ordinary memory that only its own operations may reach, and it
+// develops a frame by filling the picture with one byte of the decoded buffer.
+
+#include "corvantine_raw_api.h"
+#include "decode/back_end.h"
+#include "decode/decode_state.h"
+
+#include <cstring>
+#include <mutex>
+#include <thread>
+#include <vector>
+
+namespace {
+
+using namespace zelk;
+
+struct Resource {
+    uint64_t size;
+    unsigned char bytes[];
+};
+
+class Devices final : public DecoderDeviceList {
+public:
+    uint64_t getDeviceCount() override { return 2; }
+    uint64_t getDefaultDeviceIndex() override { return 1; }
+    const char* getDeviceName(uint64_t index) override
+    {
+        static constexpr const char* names[] = {"Slow device", "Fast device"};
+        return index < 2 ? names[index] : nullptr;
+    }
+    uint32_t getDeviceId(uint64_t index) override { return static_cast<uint32_t>(100 + index); }
+    bool createContextAndCommandQueue(uint64_t index, void** contextOut, void** commandQueueOut) override
+    {
+        *contextOut = new uint64_t(index);
+        *commandQueueOut = new uint64_t(index);
+        return true;
+    }
+    void releaseContextAndCommandQueue(void* context, void* commandQueue) override
+    {
+        delete static_cast<uint64_t*>(context);
+        delete static_cast<uint64_t*>(commandQueue);
+    }
+    void reserved7() override {}
+};
+
+class Pipeline final : public DecoderPipeline {
+public:
+    void setDispatcher(JobStepReceiver* receiver) override { dispatcher = receiver; }
+    bool initialise(PipelineContext*) override { return true; }
+    void shutdown() override { steps.clear(); }
+    bool submitFrameJob(uint32_t, const ProcessingParameters*, const FrameJobRequest* request, void* job) override
+    {
+        const auto* decoded = static_cast<const Resource*>(request->buffers.decodedResource.pointer);
+        auto* image = static_cast<Resource*>(request->buffers.processedResource.pointer);
+        if (!decoded || !image) return false;
+        const std::lock_guard lock(mutex);
+        steps.emplace_back([=, dispatcher = dispatcher] {
+            std::memset(image->bytes, decoded->bytes[0], image->size);
+            dispatcher->onJobStepDone(true, job);
+        });
+        return true;
+    }
+    bool prepareForQueue(void*, void*) override { return true; }
+    void reserved6() override {}
+    void reserved7() override {}
+    void release() override { delete this; }
+
+private:
+    JobStepReceiver* dispatcher = nullptr;
+    std::mutex mutex;
+    std::vector<std::jthread> steps;
+};
+
+class Services final : public DecoderServices {
+public:
+    void* allocateResource(void*, void*, uint64_t size, uint32_t) override
+    {
+        auto* resource = static_cast<Resource*>(::operator new(sizeof(Resource) + size));
+        resource->size = size;
+        return resource;
+    }
+    void releaseResource(void*, void*, void* resource) override { ::operator delete(resource); }
+    void reserved5() override {}
+    DecoderDeviceList* getDeviceList(uint32_t, uint32_t) override { return &devices; }
+    void* reserved7() override { return nullptr; }
+    void* reserved8() override { return nullptr; }
+    void* reserved9() override { return nullptr; }
+    bool copyDeviceToDevice(void*, void*, void* source, uint64_t sourceOffset, void* destination,
+        uint64_t destinationOffset, uint64_t size, bool) override
+    {
+        std::memcpy(bytesOf(destination) + destinationOffset, bytesOf(source) + sourceOffset, size);
+        return true;
+    }
+    bool copyHostToDevice(
+        void*, void*, const void* source, uint64_t size, void* destination, uint64_t destinationOffset, bool) override
+    {
+        std::memcpy(bytesOf(destination) + destinationOffset, source, size);
+        return true;
+    }
+    bool copyDeviceToHost(
+        void*, void*, void* source, uint64_t sourceOffset, void* destination, uint64_t size, bool) override
+    {
+        std::memcpy(destination, bytesOf(source) + sourceOffset, size);
+        return true;
+    }
+    void* reserved13() override { return nullptr; }
+    void reserved14() override {}
+    void* mapResource(void*, void*, void* resource, uint64_t, uint64_t offset, uint32_t) override
+    {
+        return bytesOf(resource) + offset;
+    }
+    void unmapResource(void*, void*, void*, void*, uint32_t) override {}
+    void* getResourceHostPointer(void* resource) override { return bytesOf(resource); }
+    void reserved18() override {}
+    uint32_t getPreferredTextureFormat() override { return code("bgra"); }
+    TextureResource* createTextureResource(void*, void*, uint32_t, uint32_t, uint32_t) override { return nullptr; }
+    DecoderPipeline* createDecodePipeline() override { return new Pipeline; }
+
+private:
+    static unsigned char* bytesOf(void* resource) { return static_cast<Resource*>(resource)->bytes; }
+    Devices devices;
+};
+
+} // namespace
+
+extern "C" __attribute__((visibility("default"))) DecoderServices* GetServices()
+{
+    static Services services;
+    return &services;
+}
