@@ -131,6 +131,15 @@ HRESULT guarded(Operation&& operation) noexcept
     }
 }
 
+// A value for the caller.
+template <class Value>
+HRESULT give(const Value& value, Value* out)
+{
+    if (!out) return E_POINTER;
+    *out = value;
+    return S_OK;
+}
+
 // A new string for the caller; E_FAIL when the text is not UTF-8.
 inline HRESULT giveString(std::string_view text, CFStringRef* out)
 {

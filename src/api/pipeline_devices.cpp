@@ -35,14 +35,6 @@ HRESULT advance(Position& position, uint64_t count)
     return ++position >= count ? S_FALSE : S_OK;
 }
 
-template <class Value>
-HRESULT give(Value value, Value* out)
-{
-    if (!out) return E_POINTER;
-    *out = value;
-    return S_OK;
-}
-
 HRESULT giveName(const char* name, CFStringRef* out)
 {
     if (!out) return E_POINTER;

@@ -1,0 +1,52 @@
+// Metadata as callers walk it: names as strings, values as variants.
+
+#pragma once
+
+#include "api/object.h"
+#include "container/metadata_iterators.h"
+
+#include <mutex>
+
+namespace zelk {
+
+// Which keys a caller gets to see: 1 those that are not internal, 2 every key, any other number none.
+constexpr uint32_t publicKeys = 1, allKeys = 2;
+bool metadataKeyPassesFilter(bool isInternal, uint32_t filter);
+
+// A fresh variant with the value; E_FAIL for a type that has none.
+HRESULT metadataValueToVariant(ZelkMetadataType type, const MetadataEntry& entry, VARIANT& variant);
+
+// The other way round, for a new value. E_INVALIDARG for a variant of another type than the key's, E_FAIL for keys
+// whose values can't be set.
+HRESULT variantToMetadataValue(ZelkMetadataType type, const VARIANT& variant, MetadataEntry& entry);
+
+class ZelkClipMetadataIterator final : public Object<IZelkMetadataIterator> {
+public:
+    // Made with the clip's mutex held. The owner keeps mutex and reader alive.
+    ZelkClipMetadataIterator(IUnknown& clip, std::mutex& clipMutex, ZelkMovieReader& reader, uint32_t filter);
+
+    HRESULT Next() override;
+    HRESULT GetKey(CFStringRef* key) override;
+    HRESULT GetData(VARIANT* value) override;
+
+private:
+    const Ref<IUnknown> clip;
+    std::mutex& clipMutex;
+    const uint32_t filter;
+    ZelkMetadataIterator current;
+};
+
+class ZelkFrameMetadataIterator final : public Object<IZelkMetadataIterator> {
+public:
+    ZelkFrameMetadataIterator(const ZelkMetadataPerFrameRecord& record, uint32_t filter);
+
+    HRESULT Next() override;
+    HRESULT GetKey(CFStringRef* key) override;
+    HRESULT GetData(VARIANT* value) override;
+
+private:
+    const uint32_t filter;
+    ZelkMetadataPerFrameIterator current;
+};
+
+} // namespace zelk
