@@ -33,10 +33,10 @@ constexpr RangedFrameAttribute frameRanges[] = {
     {code("expo"), ZelkMetadataPerFrameKey::Exposure, VariantTypeFloat32, -5, 5},
 };
 
-template <class Row, size_t count>
-const Row* findRow(const Row (&rows)[count], uint32_t attribute)
+template <class Row, size_t count, class Member, class Value>
+const Row* findRow(const Row (&rows)[count], Member member, Value value)
 {
-    const auto row = std::find_if(rows, rows + count, [&](const Row& row) { return row.attribute == attribute; });
+    const auto row = std::find_if(rows, rows + count, [&](const Row& row) { return row.*member == value; });
     return row == rows + count ? nullptr : row;
 }
 
@@ -101,12 +101,17 @@ template struct RangedAttribute<ZelkMetadataPerFrameKey>;
 
 const RangedClipAttribute* findRangedClipAttribute(uint32_t attribute)
 {
-    return findRow(clipRanges, attribute);
+    return findRow(clipRanges, &RangedClipAttribute::attribute, attribute);
+}
+
+const RangedClipAttribute* findRangedClipAttribute(ZelkMetadataKey key)
+{
+    return findRow(clipRanges, &RangedClipAttribute::key, key);
 }
 
 const RangedFrameAttribute* findRangedFrameAttribute(uint32_t attribute)
 {
-    return findRow(frameRanges, attribute);
+    return findRow(frameRanges, &RangedFrameAttribute::attribute, attribute);
 }
 
 HRESULT getClipAttributeRange(

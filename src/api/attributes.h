@@ -24,6 +24,7 @@ using RangedFrameAttribute = RangedAttribute<ZelkMetadataPerFrameKey>;
 
 // Null for an attribute without a range.
 const RangedClipAttribute* findRangedClipAttribute(uint32_t attribute);
+const RangedClipAttribute* findRangedClipAttribute(ZelkMetadataKey key);
 const RangedFrameAttribute* findRangedFrameAttribute(uint32_t attribute);
 
 // Every out pointer may be null. Lists are written whole, whatever the array holds.

@@ -120,7 +120,7 @@ private:
     HRESULT checkClipAttribute(ZelkMetadataKey key, const VARIANT& value, const MetadataEntry& entry);
     const std::vector<Resolution>& resolutionList();
     ZelkFrameHeader firstFrameHeader();
-    IUnknown* findTearOff(REFIID id);
+    void* findTearOff(REFIID id); // null when there is none
 
     const Ref<ZelkCodec> owner;
     std::mutex mutex; // guards all below

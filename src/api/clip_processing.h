@@ -17,8 +17,7 @@ namespace zelk {
 
 class ZelkCodec;
 
-// Asks a clip or a copy of its attributes for its block. The out pointer is that of a ClipProcessingBlock, which
-// receives a copy.
+// A clip and a copy of its attributes answer it with a new copy of their block, which belongs to whoever asked.
 constexpr REFIID IID_ClipProcessingBlock = iid("9843BE21-955E-421D-905B-76E35CDC69FE");
 
 enum class LutMode : uint32_t { Embedded, Sidecar, Disabled }; // in the order of post3dLutModeNames
@@ -43,8 +42,11 @@ struct ClipProcessingBlock {
     bool anamorphicOverridden = false;
 
     // The 3D LUT that the mode chooses; null without one.
-    const Ref<ZelkPost3DLut>& activePost3DLut() const;
+    ZelkPost3DLut* activePost3DLut() const;
+    bool hasLutFor(LutMode mode) const;
 };
+
+std::optional<uint32_t> lutModeFromName(std::string_view name);
 
 // The block behind an interface that a caller hands in. False for an object that is not this library's.
 bool readProcessingBlock(IZelkClipProcessingAttributes& attributes, ClipProcessingBlock& block);
@@ -65,6 +67,7 @@ public:
 
 private:
     HRESULT queryFurther(REFIID id, void** out) override;
+    HRESULT setRanged(uint32_t attribute, const VARIANT& value);
     HRESULT setLutPart(uint32_t attribute, const VARIANT& value);
 
     Ref<ZelkCodec> codec;

@@ -30,6 +30,8 @@ public:
     HRESULT GetData(VARIANT* value) override;
 
 private:
+    bool passes() const;
+
     const Ref<IUnknown> clip;
     std::mutex& clipMutex;
     const uint32_t filter;
@@ -45,7 +47,6 @@ public:
     HRESULT GetData(VARIANT* value) override;
 
 private:
-    const uint32_t filter;
     ZelkMetadataPerFrameIterator current;
 };
 

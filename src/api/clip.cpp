@@ -1,0 +1,693 @@
+// The clip's operations. Those of the public interface open a session with the reader; the functions behind them
+// expect one and never open another.
+
+#include "api/clip.h"
+
+#include "api/anamorphic.h"
+#include "api/attributes.h"
+#include "api/codec.h"
+#include "api/metadata_iterator.h"
+#include "api/read_job.h"
+#include "api/resolution_scale.h"
+#include "api/trim_job.h"
+#include "api/variant.h"
+#include "platform/numbers.h"
+
+#include <algorithm>
+#include <limits>
+#include <stdexcept>
+
+namespace zelk {
+
+namespace {
+
+using Key = ZelkMetadataKey;
+
+// One bit for each camera model whose clips can be developed.
+constexpr uint64_t supportedCameraModels = 0x5F3FFF7FFFA;
+
+struct LutKeys {
+    Key name, title, size, data;
+};
+constexpr LutKeys embeddedLutKeys = {
+    Key::Post3DLutEmbeddedName, Key::Post3DLutEmbeddedTitle, Key::Post3DLutEmbeddedSize, Key::Post3DLutEmbeddedData};
+constexpr LutKeys sidecarLutKeys = {
+    Key::Post3DLutSidecarName, Key::Post3DLutSidecarTitle, Key::Post3DLutSidecarSize, Key::Post3DLutSidecarData};
+
+struct AttributeKey {
+    uint32_t attribute;
+    Key key;
+};
+// Attributes without a range that can be set on a clip.
+constexpr AttributeKey attributeKeys[] = {
+    {code("gama"), Key::ViewingGamma},
+    {code("gamt"), Key::ViewingGamut},
+    {code("lutm"), Key::Post3DLutMode},
+    {code("csgn"), Key::ViewingCvngen},
+    {code("scln"), Key::Post3DLutSidecarName},
+    {code("sclt"), Key::Post3DLutSidecarTitle},
+    {code("scls"), Key::Post3DLutSidecarSize},
+    {code("scld"), Key::Post3DLutSidecarData},
+};
+
+std::optional<Key> keyOfAttribute(uint32_t attribute)
+{
+    if (const RangedClipAttribute* const row = findRangedClipAttribute(attribute)) return row->key;
+    for (const AttributeKey& row : attributeKeys) {
+        if (row.attribute == attribute) return row.key;
+    }
+    return {};
+}
+
+// 0 for a frame that needs no buffer or more than a caller can give.
+uint32_t bufferSizeFor(uint64_t sampleSize)
+{
+    const uint64_t size = sampleSize ? frameBufferSize(sampleSize) : 0;
+    return size <= std::numeric_limits<uint32_t>::max() ? static_cast<uint32_t>(size) : 0;
+}
+
+} // namespace
+
+uint64_t frameBufferSize(uint64_t sampleSize)
+{
+    const uint64_t page = systemPageSize();
+    return (sampleSize + page + 14) / page * page + page;
+}
+
+ZelkClip::Session::~Session()
+{
+    const std::vector<SidecarReport> reports = std::move(clip.reports);
+    clip.reports.clear();
+    lock.unlock();
+    for (const SidecarReport& report : reports) {
+        const auto deliver = report.isError ? &ZelkCodec::reportSidecarError : &ZelkCodec::reportSidecarWarning;
+        (clip.codec().*deliver)(&clip, report.path, report.line, report.message);
+    }
+}
+
+ZelkClip::ZelkClip(
+    ZelkCodec& codec, std::string path, IZelkAnamorphicOverride* anamorphic, const ClipProcessingBlock* source)
+    : owner(&codec)
+{
+    const auto overridden = overriddenAnamorphicIndex(anamorphic);
+    reader.open(path, this, codec.configuration().perFrameTimelineFlag());
+    if (!(supportedCameraModels >> reader.info().calibration.table->modelId & 1)) {
+        throw std::runtime_error("Invalid camera.");
+    }
+    if (source) {
+        block = *source;
+        blockIsValid = block.calibration.found;
+    } else {
+        block.embeddedLut = makePost3DLut(LutMode::Embedded);
+        block.sidecarLut = makePost3DLut(LutMode::Sidecar);
+    }
+    if (overridden) {
+        block.anamorphicIndex = *overridden;
+        block.anamorphicOverridden = true;
+    }
+    const Session reportsNow(*this); // the clip stands, so the caller may hear of its sidecar
+}
+
+HRESULT ZelkClip::queryFurther(REFIID id, void** out)
+{
+    if (id == IZelkCodec::id) {
+        *out = static_cast<IZelkCodec*>(Ref(owner).release());
+        return S_OK;
+    }
+    return guarded([&]() -> HRESULT {
+        if (id == IID_ClipProcessingBlock) {
+            *out = new ClipProcessingBlock(processingBlock());
+            return S_OK;
+        }
+        const Session session(*this);
+        *out = findTearOff(id);
+        if (!*out) return E_NOINTERFACE;
+        AddRef();
+        return S_OK;
+    });
+}
+
+void* ZelkClip::findTearOff(REFIID id)
+{
+    const auto streamInfo = [&](ZelkMotionDataKind kind) {
+        return MotionStreamInfo{
+            static_cast<float>(reader.motionDataTimeScale(kind)), reader.motionDataSampleCount(kind)};
+    };
+    if (id == IZelkClipGyroscope::id) {
+        if (!gyroscope) {
+            gyroscope = std::make_unique<ZelkClipGyroscope>(*this, streamInfo(ZelkMotionDataKind::Gyroscope));
+        }
+        return static_cast<IZelkClipGyroscope*>(gyroscope.get());
+    }
+    if (id == IZelkClipAccelerometer::id) {
+        if (!accelerometer) {
+            accelerometer =
+                std::make_unique<ZelkClipAccelerometer>(*this, streamInfo(ZelkMotionDataKind::Accelerometer));
+        }
+        return static_cast<IZelkClipAccelerometer*>(accelerometer.get());
+    }
+    if (id == IZelkClipMotionCombined::id) {
+        if (!motionCombined) {
+            const MotionStreamInfo first = streamInfo(ZelkMotionDataKind::Gyroscope);
+            const MotionStreamInfo second = streamInfo(ZelkMotionDataKind::Accelerometer);
+            const bool sameRate = first.sampleRate == second.sampleRate;
+            if (sameRate && first.sampleCount != second.sampleCount) return nullptr;
+            motionCombined = std::make_unique<ZelkClipMotionCombined>(
+                static_cast<IZelkClip&>(*this), sameRate ? first : MotionStreamInfo{});
+        }
+        return static_cast<IZelkClipMotionCombined*>(motionCombined.get());
+    }
+    if (id == IZelkClipScaleInfo::id) {
+        if (!scaleInfo) {
+            scaleInfo = std::make_unique<ZelkClipScaleInfo>(static_cast<IZelkClip&>(*this), firstFrameHeader());
+        }
+        return static_cast<IZelkClipScaleInfo*>(scaleInfo.get());
+    }
+    return nullptr;
+}
+
+void ZelkClip::reportWarning(std::string_view path, uint64_t line, std::string_view message)
+{
+    reports.push_back({false, std::string(path), line, std::string(message)});
+}
+
+void ZelkClip::reportError(std::string_view path, uint64_t line, std::string_view message)
+{
+    reports.push_back({true, std::string(path), line, std::string(message)});
+}
+
+// Size, rate and time
+
+HRESULT ZelkClip::GetWidth(uint32_t* width)
+{
+    return width ? GetResolution(0, width, nullptr) : E_POINTER;
+}
+
+HRESULT ZelkClip::GetHeight(uint32_t* height)
+{
+    return height ? GetResolution(0, nullptr, height) : E_POINTER;
+}
+
+float ZelkClip::frameRate() const
+{
+    const ZelkMovieInfo& info = reader.info();
+    const uint64_t rate = ((uint64_t(info.videoTimeScale) << 16) + info.frameDuration / 2) / info.frameDuration;
+    return static_cast<float>(static_cast<uint32_t>(rate * info.partCount)) / 65536;
+}
+
+HRESULT ZelkClip::GetFrameRate(float* rate)
+{
+    return give(frameRate(), rate);
+}
+
+HRESULT ZelkClip::GetFrameCount(uint64_t* count)
+{
+    return give(frameCount(), count);
+}
+
+HRESULT ZelkClip::GetTimecodeForFrame(uint64_t frame, CFStringRef* timecode)
+{
+    if (!timecode) return E_POINTER;
+    if (frame >= frameCount()) return E_INVALIDARG;
+    if (!reader.info().hasTimecode) return E_UNEXPECTED;
+    return guarded([&] { return giveString(reader.formatTimecode(frame), timecode); });
+}
+
+HRESULT ZelkClip::GetTimecodeInfo(uint32_t* startFrame, bool* dropFrame)
+{
+    if (!startFrame || !dropFrame) return E_POINTER;
+    const ZelkMovieInfo& info = reader.info();
+    if (!info.hasTimecode) return E_FAIL;
+    *startFrame = info.timecode.startFrame;
+    *dropFrame = info.timecode.dropFrame;
+    return S_OK;
+}
+
+ZelkFrameHeader ZelkClip::firstFrameHeader()
+{
+    std::vector<uint8_t> bytes(frameHeaderSize);
+    reader.readFrame(0, nullptr, bytes, acceptDroppedFrame | convertedFrameHeader);
+    ZelkFrameHeader header;
+    std::memcpy(&header, bytes.data(), sizeof header);
+    return header;
+}
+
+const std::vector<Resolution>& ZelkClip::resolutionList()
+{
+    if (resolutions.empty()) {
+        const ClipProcessingBlock& settings = filledBlock();
+        resolutions = resolutionsOf(firstFrameHeader(), settings.cropRect, settings.anamorphicIndex);
+    }
+    return resolutions;
+}
+
+HRESULT ZelkClip::GetResolutionCount(uint32_t* count)
+{
+    if (!count) return E_POINTER;
+    return guarded([&] {
+        const Session session(*this);
+        *count = static_cast<uint32_t>(resolutionList().size());
+        return S_OK;
+    });
+}
+
+HRESULT ZelkClip::GetResolution(uint32_t index, uint32_t* width, uint32_t* height)
+{
+    return guarded([&] {
+        const Session session(*this);
+        const auto& list = resolutionList();
+        const Resolution& resolution = list[std::min<size_t>(index, list.size() - 1)];
+        if (width) *width = resolution.width;
+        if (height) *height = resolution.height;
+        return S_OK;
+    });
+}
+
+HRESULT ZelkClip::GetResolutionForScale(uint32_t scale, uint32_t* width, uint32_t* height)
+{
+    const auto [index, flip] = resolutionScaleToIndex(scale);
+    return indexToResolutionScale(index, flip) == scale ? GetResolution(index, width, height) : E_INVALIDARG;
+}
+
+HRESULT ZelkClip::GetClosestScaleForResolution(uint32_t width, uint32_t height, uint32_t flip, uint32_t* scale)
+{
+    if (!scale) return E_POINTER;
+    return guarded([&] {
+        const Session session(*this);
+        const auto& list = resolutionList();
+        const auto fits = [&](const Resolution& size) { return size.width <= width && size.height <= height; };
+        const auto found = std::find_if(list.begin(), list.end(), fits);
+        const uint32_t index = found == list.end() ? 3 : static_cast<uint32_t>(found - list.begin());
+        *scale = indexToResolutionScale(index, flip != 0);
+        return S_OK;
+    });
+}
+
+// Metadata and sidecar
+
+HRESULT ZelkClip::GetMetadataIterator(IZelkMetadataIterator** iterator)
+{
+    return GetMetadataIterator(publicKeys, iterator);
+}
+
+HRESULT ZelkClip::GetMetadataIterator(uint32_t filter, IZelkMetadataIterator** iterator)
+{
+    if (!iterator) return E_POINTER;
+    return guarded([&] {
+        const Session session(*this);
+        *iterator = new ZelkClipMetadataIterator(static_cast<IZelkClip&>(*this), mutex, reader, filter);
+        return S_OK;
+    });
+}
+
+HRESULT ZelkClip::GetMetadata(CFStringRef name, VARIANT* value)
+{
+    if (!name) return E_INVALIDARG;
+    if (!value) return E_POINTER;
+    return guarded([&]() -> HRESULT {
+        const ZelkMetadataKeyInfo* const key = findClipMetadataKey(cfStringToString(name));
+        const Session session(*this);
+        if (!key || !reader.hasMetadata(key->key)) return E_INVALIDARG;
+        VariantInit(value);
+        return metadataValueToVariant(key->valueType, reader.metadata(key->key), *value);
+    });
+}
+
+HRESULT ZelkClip::SetMetadata(CFStringRef name, const VARIANT* value)
+{
+    if (!name) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        const ZelkMetadataKeyInfo* const key = findClipMetadataKey(cfStringToString(name));
+        if (!key || !key->sidecarWritable) return E_INVALIDARG;
+        const Session session(*this);
+        return writeClipAttribute(key->key, value);
+    });
+}
+
+HRESULT ZelkClip::writeClipAttribute(Key key, const VARIANT* value)
+{
+    MetadataEntry entry;
+    if (value) {
+        HRESULT result = variantToMetadataValue(clipMetadataKeyInfo(key).valueType, *value, entry);
+        if (result == S_OK) result = checkClipAttribute(key, *value, entry);
+        if (result != S_OK) return result;
+    }
+    if (!reader.sidecar().setClipValue(key, std::move(entry))) return E_FAIL;
+    blockIsValid = false;
+    const LutKeys& lut = sidecarLutKeys;
+    if (key != lut.name && key != lut.title && key != lut.size && key != lut.data) return S_OK;
+    block.sidecarLut = makePost3DLut(LutMode::Sidecar);
+    return block.sidecarLut ? S_OK : S_FALSE;
+}
+
+// What a caller learns as an invalid argument. The rest is up to the sidecar, whose refusal is a failure.
+HRESULT ZelkClip::checkClipAttribute(Key key, const VARIANT& value, const MetadataEntry& entry)
+{
+    const ClipProcessingBlock& settings = filledBlock();
+    if (!settings.calibration.found) return E_FAIL;
+    switch (key) {
+    case Key::ToneCurveContrast:
+    case Key::ToneCurveSaturation:
+    case Key::ToneCurveMidpoint:
+    case Key::ToneCurveHighlights:
+    case Key::ToneCurveShadows:
+    case Key::ToneCurveVideoBlackLevel:
+    case Key::GamutCompressionEnable:
+        return findRangedClipAttribute(key)->accepts(value) ? S_OK : E_INVALIDARG;
+    case Key::Post3DLutMode: {
+        const auto mode = lutModeFromName(entry.data);
+        return mode && !settings.hasLutFor(LutMode(*mode)) ? E_INVALIDARG : S_OK;
+    }
+    case Key::ViewingGamma:
+    case Key::ViewingGamut:
+    case Key::ViewingCvngen:
+        return clipMetadataKeyInfo(key).validator(settings.calibration, entry, settings.analogGain) ? S_OK
+                                                                                                    : E_INVALIDARG;
+    default:
+        return S_OK;
+    }
+}
+
+HRESULT ZelkClip::GetCameraType(CFStringRef* cameraType)
+{
+    if (!cameraType) return E_POINTER;
+    return guarded([&] { return giveString(processingBlock().cameraType, cameraType); });
+}
+
+HRESULT ZelkClip::GetSidecarFileAttached(bool* attached)
+{
+    if (!attached) return E_POINTER;
+    return guarded([&] {
+        const Session session(*this);
+        *attached = reader.sidecar().status() == ZelkSidecarReadStatus::Success;
+        return S_OK;
+    });
+}
+
+HRESULT ZelkClip::SaveSidecarFile()
+{
+    return guarded([&] {
+        const Session session(*this);
+        return reader.sidecar().save() ? S_OK : E_FAIL;
+    });
+}
+
+HRESULT ZelkClip::ReloadSidecarFile()
+{
+    return guarded([&] {
+        const Session session(*this);
+        reader.sidecar().load();
+        block.sidecarLut = makePost3DLut(LutMode::Sidecar);
+        blockIsValid = false;
+        return S_OK;
+    });
+}
+
+// Processing settings
+
+ClipProcessingBlock ZelkClip::processingBlock()
+{
+    const Session session(*this);
+    return filledBlock();
+}
+
+const ClipProcessingBlock& ZelkClip::filledBlock()
+{
+    if (!blockIsValid) fillBlock();
+    return block;
+}
+
+void ZelkClip::fillBlock()
+{
+    const ZelkMovieInfo& info = reader.info();
+    if (!info.calibration.found) return;
+    ClipProcessingBlock fresh;
+    fresh.cameraType = info.cameraType;
+    fresh.calibration = info.calibration;
+    fresh.analogGain = info.analogGain;
+    fresh.analogGainIsConstant = info.analogGainIsConstant;
+    fresh.cropRect = {16, 16, (info.video.width - 32) & ~31u, info.video.height - 32};
+    fresh.embeddedLut = block.embeddedLut;
+    fresh.sidecarLut = block.sidecarLut;
+    fresh.anamorphicIndex = block.anamorphicIndex;
+    fresh.anamorphicOverridden = block.anamorphicOverridden;
+
+    uint32_t metadataAnamorphicIndex = 0;
+    uint16_t anamorphicEnable = 0;
+    const auto readNumber = [&](Key key, auto& value) {
+        const MetadataEntry entry = reader.metadata(key);
+        if (!entry.isNull) value = entry.as<std::decay_t<decltype(value)>>();
+    };
+    const auto readPair = [&](Key key, uint32_t& first, uint32_t& second) {
+        std::array<float, 2> pair{static_cast<float>(first), static_cast<float>(second)};
+        readNumber(key, pair);
+        first = truncateToInteger<uint32_t>(pair[0]);
+        second = truncateToInteger<uint32_t>(pair[1]);
+    };
+    const auto readName = [&](Key key, auto indexOf, auto& value) {
+        const MetadataEntry entry = reader.metadata(key);
+        const auto index = entry.isNull ? std::nullopt : indexOf(entry.data);
+        if (index) value = std::decay_t<decltype(value)>(*index);
+    };
+    try {
+        readPair(Key::CropOrigin, fresh.cropRect.x, fresh.cropRect.y);
+        readPair(Key::CropSize, fresh.cropRect.width, fresh.cropRect.height);
+        readName(
+            Key::Anamorphic, [](auto& text) { return std::optional(anamorphicIndexOf(text)); },
+            metadataAnamorphicIndex);
+        readNumber(Key::AnamorphicEnable, anamorphicEnable);
+        readNumber(Key::ToneCurveContrast, fresh.toneCurve.contrast);
+        readNumber(Key::ToneCurveSaturation, fresh.toneCurve.saturation);
+        readNumber(Key::ToneCurveMidpoint, fresh.toneCurve.midpoint);
+        readNumber(Key::ToneCurveHighlights, fresh.toneCurve.highlights);
+        readNumber(Key::ToneCurveShadows, fresh.toneCurve.shadows);
+        readNumber(Key::ToneCurveBlackLevel, fresh.toneCurve.blackLevel);
+        readNumber(Key::ToneCurveWhiteLevel, fresh.toneCurve.whiteLevel);
+        readNumber(Key::ToneCurveVideoBlackLevel, fresh.videoBlackLevel);
+        readNumber(Key::HighlightRecovery, fresh.highlightRecovery);
+        readName(Key::Post3DLutMode, lutModeFromName, fresh.lutMode);
+        readName(Key::ViewingGamma, gammaFromName, fresh.gamma);
+        readName(Key::ViewingGamut, gamutFromName, fresh.gamut);
+        readNumber(Key::ViewingCvngen, fresh.colourScienceGeneration);
+        uint16_t gamutCompression = 0;
+        if (reader.hasMetadata(Key::GamutCompressionEnable)) {
+            readNumber(Key::GamutCompressionEnable, gamutCompression);
+            fresh.gamutCompression = gamutCompression;
+        }
+    } catch (const std::exception&) {
+        // A value that can't be read ends the search; those before it hold.
+    }
+    if (owner->configuration().anamorphicFromMetadataFlag() && !fresh.anamorphicOverridden) {
+        fresh.anamorphicIndex = anamorphicEnable ? metadataAnamorphicIndex : 0;
+    }
+    block = std::move(fresh);
+    blockIsValid = true;
+}
+
+// Null unless all four parts are there and fit together.
+Ref<ZelkPost3DLut> ZelkClip::makePost3DLut(LutMode source)
+try {
+    const LutKeys& keys = source == LutMode::Embedded ? embeddedLutKeys : sidecarLutKeys;
+    const MetadataEntry name = reader.metadata(keys.name);
+    const MetadataEntry title = reader.metadata(keys.title);
+    const MetadataEntry size = reader.metadata(keys.size);
+    if (name.isNull || title.isNull || size.isNull) return nullptr;
+    const MetadataEntry data = reader.metadata(keys.data);
+    if (data.isNull || data.data.size() % sizeof(float) != 0) return nullptr;
+    std::vector<float> floats(data.data.size() / sizeof(float));
+    std::memcpy(floats.data(), data.data.data(), data.data.size());
+    return Ref<ZelkPost3DLut>::take(new ZelkPost3DLut(*owner, name.data, title.data, size.as<uint16_t>(),
+        Ref<SharedFloatBuffer>::take(new SharedFloatBuffer(floats))));
+} catch (const std::exception&) {
+    return nullptr;
+}
+
+HRESULT ZelkClip::CloneProcessingAttributes(IZelkClipProcessingAttributes** attributes)
+{
+    if (!attributes) return E_POINTER;
+    return guarded([&] {
+        *attributes = new ZelkClipProcessingAttributes(processingBlock(), *owner);
+        return S_OK;
+    });
+}
+
+HRESULT ZelkClip::GetClipAttribute(uint32_t attribute, VARIANT* value)
+{
+    return guarded([&] { return getClipAttribute(processingBlock(), attribute, value); });
+}
+
+HRESULT ZelkClip::SetClipAttribute(uint32_t attribute, const VARIANT* value)
+{
+    const auto key = keyOfAttribute(attribute);
+    if (!value || !key) return E_INVALIDARG;
+    return guarded([&]() -> HRESULT {
+        const Session session(*this);
+        if (attribute == code("hlry") && !filledBlock().calibration.supportsHighlightRecovery()) return E_INVALIDARG;
+        return writeClipAttribute(*key, value);
+    });
+}
+
+HRESULT ZelkClip::GetClipAttributeRange(uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
+{
+    return guarded(
+        [&] { return getClipAttributeRange(processingBlock().calibration, attribute, low, high, readOnly); });
+}
+
+HRESULT ZelkClip::GetClipAttributeList(uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly)
+{
+    return guarded(
+        [&] { return getClipAttributeList(processingBlock().calibration, attribute, values, count, readOnly); });
+}
+
+HRESULT ZelkClip::GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly)
+{
+    return guarded([&] {
+        const ClipProcessingBlock settings = processingBlock();
+        return getIsoList(
+            settings.calibration, settings.analogGainIsConstant, values, count, readOnly, settings.analogGain);
+    });
+}
+
+HRESULT ZelkClip::GetPost3DLut(IZelkPost3DLut** lut)
+{
+    if (!lut) return E_POINTER;
+    return guarded([&] {
+        *lut = Ref(processingBlock().activePost3DLut()).release();
+        return S_OK;
+    });
+}
+
+HRESULT ZelkClip::GetAnamorphicOverride(IZelkAnamorphicOverride** anamorphic)
+{
+    if (!anamorphic) return E_POINTER;
+    return guarded([&] {
+        *anamorphic = new ZelkAnamorphicOverride(anamorphicRatios[processingBlock().anamorphicIndex].override);
+        return S_OK;
+    });
+}
+
+HRESULT ZelkClip::CloneWithAnamorphicOverride(IZelkAnamorphicOverride* anamorphic, IZelkClip** clip)
+{
+    if (!anamorphic) return E_INVALIDARG;
+    if (!clip) return E_POINTER;
+    return guarded([&] {
+        const ClipProcessingBlock source = processingBlock();
+        *clip = new ZelkClip(*owner, reader.info().path, anamorphic, &source);
+        return S_OK;
+    });
+}
+
+// Frames
+
+HRESULT ZelkClip::GetMaxRawFrameBufferSize(uint32_t* size)
+{
+    if (!size) return E_POINTER;
+    return guarded([&] {
+        const uint32_t largest = bufferSizeFor(Session(*this)->maxFrameSize());
+        return largest ? give(largest, size) : E_FAIL;
+    });
+}
+
+HRESULT ZelkClip::GetRawFrameBufferSize(uint64_t frame, uint32_t* size)
+{
+    if (!size) return E_POINTER;
+    return guarded([&] {
+        const ZelkFrameSample sample = Session(*this)->getFrameSampleInfo(frame, convertedFrameHeader);
+        const uint32_t needed = bufferSizeFor(sample.byteCount);
+        return needed ? give(needed, size) : E_FAIL;
+    });
+}
+
+HRESULT ZelkClip::CreateReadJob(uint64_t frame, IZelkJob** job)
+{
+    return frame < frameCount() ? createReadJob(*this, frame, {}, job) : E_INVALIDARG;
+}
+
+HRESULT ZelkClip::CreateReadJobIntoBuffer(uint64_t frame, void* buffer, uint32_t size, IZelkJob** job)
+{
+    if (!buffer || !job) return E_POINTER;
+    if (size == 0 || frame >= frameCount()) return E_INVALIDARG;
+    return createReadJob(*this, frame, {static_cast<uint8_t*>(buffer), size}, job);
+}
+
+HRESULT ZelkClip::CreateTrimJob(CFStringRef path, uint64_t firstFrame, uint64_t count,
+    IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes, IZelkJob** job)
+{
+    if (!path) return E_INVALIDARG;
+    if (!job) return E_POINTER;
+    return createTrimJob(*this, cfStringToString(path), firstFrame, count, clipAttributes, frameAttributes, job);
+}
+
+ZelkMetadataPerFrameRecord ZelkClip::frameAttributeRecord(uint64_t frame, const ZelkMetadataPerFrameRecord& record)
+{
+    return Session(*this)->applySidecarFrameMetadata(frame, record);
+}
+
+HRESULT ZelkClip::setSidecarFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry)
+{
+    return guarded(
+        [&] { return Session(*this)->sidecar().setPerFrameValue(frame, key, std::move(entry)) ? S_OK : E_FAIL; });
+}
+
+float ZelkClip::sensorRateForFrame(uint64_t frame)
+try {
+    ZelkMetadataPerFrameRecord record = defaultFrameMetadata;
+    Session(*this)->readFrame(frame, &record, {}, 0);
+    const auto& [numerator, denominator] = record.sensorRate;
+    return denominator ? static_cast<float>(numerator) / static_cast<float>(denominator) : frameRate();
+} catch (const std::exception&) {
+    return frameRate();
+}
+
+// Sound, from the first part's track
+
+HRESULT ZelkClip::GetAudioFormat(uint32_t* format)
+{
+    return give(code("pcml"), format);
+}
+
+HRESULT ZelkClip::GetAudioBitDepth(uint32_t* bits)
+{
+    const auto& audio = reader.info().audio;
+    return give(audio ? audio->info.bitsPerSample : 0, bits);
+}
+
+HRESULT ZelkClip::GetAudioChannelCount(uint32_t* channels)
+{
+    const auto& audio = reader.info().audio;
+    return give(audio ? audio->info.channels : 0, channels);
+}
+
+HRESULT ZelkClip::GetAudioSampleRate(uint32_t* rate)
+{
+    const auto& audio = reader.info().audio;
+    return give(audio ? audio->info.sampleRate : 0, rate);
+}
+
+HRESULT ZelkClip::GetAudioSampleCount(uint64_t* count)
+{
+    const auto& audio = reader.info().audio;
+    return give(audio ? audio->sampleCount : 0, count);
+}
+
+HRESULT ZelkClip::ReadAudioSamples(uint64_t firstSample, void* buffer, uint32_t bufferSize, uint32_t sampleCount,
+    uint32_t* samplesRead, uint32_t* bytesRead)
+{
+    if (!buffer) return E_POINTER;
+    return guarded([&] {
+        std::span<uint8_t> space(static_cast<uint8_t*>(buffer), bufferSize);
+        uint32_t samples = 0;
+        while (samples < sampleCount) {
+            const CVNQTMovie::SampleRun run =
+                Session(*this)->getAudioSampleInfo(firstSample + samples, sampleCount - samples, space);
+            if (run.count == 0) break;
+            samples += run.count;
+            space = space.subspan(run.byteCount);
+        }
+        if (samplesRead) *samplesRead = samples;
+        if (bytesRead) *bytesRead = static_cast<uint32_t>(bufferSize - space.size());
+        return S_OK;
+    });
+}
+
+} // namespace zelk

@@ -1,0 +1,128 @@
+// 3D LUT data in host memory, on the devices that ask for it, and as a text file.
+
+#include "api/post_3d_lut.h"
+
+#include "api/codec.h"
+#include "api/variant.h"
+#include "sidecar/cube_writer.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+namespace zelk {
+
+namespace {
+
+uint64_t inWholePages(uint64_t size)
+{
+    const uint64_t page = systemPageSize();
+    return (size + page - 1) / page * page;
+}
+
+} // namespace
+
+SharedFloatBuffer::SharedFloatBuffer(std::span<const float> floats) : count(floats.size())
+{
+    const uint64_t size = pagedSize();
+    data = makeAlignedBuffer<float>(size / sizeof(float), systemPageSize());
+    if (!data) throw std::runtime_error("Failed to allocate");
+    std::fill(std::copy(floats.begin(), floats.end(), data.get()), data.get() + size / sizeof(float), 0.0f);
+}
+
+uint64_t SharedFloatBuffer::pagedSize() const
+{
+    return inWholePages(count * sizeof(float));
+}
+
+SharedFloatBuffer* SharedFloatBuffer::fromVariant(const VARIANT& variant)
+{
+    const auto floats = arrayElements<float>(variant);
+    if (!floats.data()) throw std::runtime_error("Could not get float array from variant");
+    return new SharedFloatBuffer(floats);
+}
+
+uint32_t SharedFloatBuffer::Release()
+{
+    const uint32_t left = --references;
+    if (left == 0) delete this;
+    return left;
+}
+
+ZelkPost3DLut::ZelkPost3DLut(
+    ZelkCodec& codec, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data)
+    : codec(&codec), lutName(std::move(name)), lutTitle(std::move(title)), edge(size), data(std::move(data))
+{
+    if (this->data->floats().size() != 3 * uint64_t(size) * size * size) throw std::runtime_error("Malformed LUT");
+}
+
+ZelkPost3DLut::~ZelkPost3DLut()
+{
+    for (const auto& [queue, resource] : pipelineCopies) {
+        codec->dispatcher().context().releaseResource(queue.first, queue.second, resource);
+    }
+}
+
+HRESULT ZelkPost3DLut::GetName(CFStringRef* name)
+{
+    return giveString(lutName, name);
+}
+
+HRESULT ZelkPost3DLut::GetTitle(CFStringRef* title)
+{
+    return giveString(lutTitle, title);
+}
+
+HRESULT ZelkPost3DLut::GetSize(uint32_t* size)
+{
+    return give(uint32_t(edge), size);
+}
+
+HRESULT ZelkPost3DLut::GetResourceCpu(void** resource)
+{
+    return give<void*>(const_cast<float*>(data->floats().data()), resource);
+}
+
+HRESULT ZelkPost3DLut::GetResourceSizeBytes(uint32_t* size)
+{
+    return give(static_cast<uint32_t>(data->pagedSize()), size);
+}
+
+HRESULT ZelkPost3DLut::GetResourceGpu(void* context, void* commandQueue, uint32_t* type, void** resource)
+{
+    if (!type || !resource) return E_POINTER;
+    PipelineContext& pipeline = codec->dispatcher().context();
+    if (pipeline.pipeline == code("cpub")) return E_UNEXPECTED;
+    return guarded([&] {
+        const std::lock_guard lock(mutex);
+        *type = pipeline.resourceType;
+        void*& copy = pipelineCopies[{context, commandQueue}];
+        if (copy) {
+            *resource = copy;
+            return S_OK;
+        }
+        *resource = nullptr;
+        const uint32_t size = static_cast<uint32_t>(data->pagedSize());
+        const auto release = [&](void* made) { pipeline.releaseResource(context, commandQueue, made); };
+        const std::unique_ptr<void, decltype(release)> staging(
+            pipeline.createResource(context, commandQueue, size, code("rgwc")), release);
+        std::unique_ptr<void, decltype(release)> made(
+            pipeline.createResource(context, commandQueue, size, code("rgwg")), release);
+        if (!staging || !made) return E_OUTOFMEMORY;
+        DecoderServices& services = *pipeline.services;
+        if (!services.copyHostToDevice(context, commandQueue, data->floats().data(), size, staging.get(), 0, true) ||
+            !services.copyDeviceToDevice(context, commandQueue, staging.get(), 0, made.get(), 0, size, true)) {
+            return E_FAIL;
+        }
+        *resource = copy = made.release();
+        return S_OK;
+    });
+}
+
+HRESULT ZelkPost3DLut::WriteCubeFile(CFStringRef path)
+{
+    if (!path) return E_INVALIDARG;
+    return guarded(
+        [&] { return writeCubeLut(cfStringToString(path), lutTitle, data->floats(), edge) ? S_OK : E_FAIL; });
+}
+
+} // namespace zelk
