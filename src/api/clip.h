@@ -92,6 +92,7 @@ public:
     };
 
     ZelkCodec& codec() const { return *owner; }
+    const ZelkMovieInfo& info() const { return reader.info(); }
     uint64_t frameCount() const { return reader.info().frameCount; }
     float frameRate() const;
 

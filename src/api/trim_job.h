@@ -1,0 +1,70 @@
+// Exports a range of frames into a new clip, with the settings and the 3D LUT that were in force.
+
+#pragma once
+
+#include "api/clip.h"
+#include "api/job_queue.h"
+#include "container/movie_writer.h"
+
+#include <memory>
+#include <optional>
+#include <string>
+
+namespace zelk {
+
+class PipelineContext;
+
+class ZelkTrimJob final : public ZelkQueuedJob, private ZelkMovieWriterAllocator {
+public:
+    struct Range {
+        uint64_t first;
+        uint64_t end;
+    };
+
+    // The attributes may be null; then those of the clip and of each frame hold.
+    ZelkTrimJob(ZelkClip& clip, IZelkCallback* callback, std::string path, Range range,
+        IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes);
+
+private:
+    struct FreeScratch {
+        PipelineContext* context;
+        void operator()(uint8_t* buffer) const;
+    };
+    using ScratchBuffer = std::unique_ptr<uint8_t[], FreeScratch>;
+
+    ~ZelkTrimJob() override;
+    HRESULT runStep() override;
+    void complete(HRESULT result) override;
+
+    void openOutput();
+    void copyMetadata();
+    void copyPost3dLut(const ClipProcessingBlock& block);
+    HRESULT copyFrame();
+    void copyMotionData();
+    void discardOutput();
+    uint64_t audioSampleAt(uint64_t frame) const;
+    ScratchBuffer allocateBuffer(uint64_t size);
+
+    void* allocate(uint64_t minimumSize, uint64_t requestedSize, uint64_t& grantedSize) override;
+    void reallocate(uint64_t newSize, void*& buffer, uint64_t& size) override;
+    void deallocate(void* buffer) override;
+    void releaseVideoSample(uint64_t userData) override;
+    void releaseAudioSample(uint64_t userData) override;
+
+    const Ref<ZelkClip> clip;
+    const Ref<IZelkClipProcessingAttributes> clipAttributes;
+    const Ref<IZelkFrameProcessingAttributes> frameAttributes;
+    const std::string path;
+    const Range range;
+    const ZelkMovieInfo& source;
+    bool copiesAudio;
+    std::optional<uint64_t> currentFrame; // none before the file is open
+    float sensorRate = 0;                 // frames a second, from the first frame that was exported
+    std::unique_ptr<ZelkMovieWriter> writer;
+    bool ownsFile = false; // as long as nobody was told that it is complete
+};
+
+HRESULT createTrimJob(ZelkClip& clip, std::string path, uint64_t firstFrame, uint64_t frameCount,
+    IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes, IZelkJob** job);
+
+} // namespace zelk
