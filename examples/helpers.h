@@ -1,0 +1,88 @@
+// What every caller writes once: owned interface pointers, strings, results as exceptions, and a callback to derive
+// from. Copy it into your own project.
+
+#pragma once
+
+#include <corvantine_raw_api.h>
+
+#include <cstdio>
+#include <memory>
+#include <stdexcept>
+#include <string>
+
+struct Releaser {
+    void operator()(IUnknown* object) const { object->Release(); }
+};
+template <class Interface>
+using Owned = std::unique_ptr<Interface, Releaser>;
+
+// For an operation that hands out an object: check(factory->CreateCodec(into(codec))).
+template <class Interface>
+class Into {
+public:
+    explicit Into(Owned<Interface>& owner) : owner(owner) {}
+    ~Into() { owner.reset(object); }
+    operator Interface**() { return &object; }
+
+private:
+    Owned<Interface>& owner;
+    Interface* object = nullptr;
+};
+template <class Interface>
+Into<Interface> into(Owned<Interface>& owner)
+{
+    return Into<Interface>(owner);
+}
+
+inline void check(HRESULT result, const char* what)
+{
+    if (result >= 0) return;
+    char code[16];
+    std::snprintf(code, sizeof code, "0x%08X", static_cast<unsigned>(result));
+    throw std::runtime_error(std::string(what) + " failed with " + code);
+}
+
+// A string for the length of a call.
+class Text {
+public:
+    explicit Text(const std::string& text)
+        : string(CFStringCreateWithCString(nullptr, text.c_str(), kCFStringEncodingUTF8))
+    {}
+    ~Text() { CFRelease(string); }
+    Text(const Text&) = delete;
+    operator CFStringRef() const { return string; }
+
+private:
+    CFStringRef string;
+};
+
+// Takes over a string that the library handed out.
+inline std::string takeText(CFStringRef string)
+{
+    if (!string) return {};
+    std::string text(static_cast<size_t>(CFStringGetMaximumSizeForEncoding(CFStringGetLength(string), kCFStringEncodingUTF8)) + 1, '\0');
+    CFStringGetCString(string, text.data(), static_cast<long>(text.size()), kCFStringEncodingUTF8);
+    CFRelease(string);
+    text.resize(text.find('\0'));
+    return text;
+}
+
+// Does nothing at any event. It lives on the caller's stack and must outlive the codec's use of it.
+class Callback : public IZelkCallback {
+public:
+    HRESULT QueryInterface(REFIID, void**) override { return E_NOINTERFACE; }
+    uint32_t AddRef() override { return 1; }
+    uint32_t Release() override { return 1; }
+
+    void ReadComplete(IZelkJob*, HRESULT, IZelkFrame*) override {}
+    void DecodeComplete(IZelkJob*, HRESULT) override {}
+    void ProcessComplete(IZelkJob*, HRESULT, IZelkProcessedImage*) override {}
+    void TrimProgress(IZelkJob*, float) override {}
+    void TrimComplete(IZelkJob*, HRESULT) override {}
+    void SidecarParseWarning(IZelkClip*, CFStringRef, uint64_t, CFStringRef) override {}
+    void SidecarParseError(IZelkClip*, CFStringRef, uint64_t, CFStringRef) override {}
+    void PreparePipelineComplete(void*, HRESULT) override {}
+
+protected:
+    ~Callback() = default;
+};
