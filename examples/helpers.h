@@ -4,7 +4,6 @@
 #pragma once
 
 #include <corvantine_raw_api.h>
-
 #include <cstdio>
 #include <memory>
 #include <stdexcept>
@@ -16,13 +15,14 @@ struct Releaser {
 template <class Interface>
 using Owned = std::unique_ptr<Interface, Releaser>;
 
-// For an operation that hands out an object: check(factory->CreateCodec(into(codec))).
+// For an operation that hands out an object: check(factory->CreateCodec(into(codec)), "CreateCodec").
 template <class Interface>
 class Into {
 public:
     explicit Into(Owned<Interface>& owner) : owner(owner) {}
     ~Into() { owner.reset(object); }
     operator Interface**() { return &object; }
+    operator void**() { return reinterpret_cast<void**>(&object); } // for QueryInterface
 
 private:
     Owned<Interface>& owner;
@@ -47,7 +47,8 @@ class Text {
 public:
     explicit Text(const std::string& text)
         : string(CFStringCreateWithCString(nullptr, text.c_str(), kCFStringEncodingUTF8))
-    {}
+    {
+    }
     ~Text() { CFRelease(string); }
     Text(const Text&) = delete;
     operator CFStringRef() const { return string; }
@@ -60,7 +61,9 @@ private:
 inline std::string takeText(CFStringRef string)
 {
     if (!string) return {};
-    std::string text(static_cast<size_t>(CFStringGetMaximumSizeForEncoding(CFStringGetLength(string), kCFStringEncodingUTF8)) + 1, '\0');
+    std::string text(
+        static_cast<size_t>(CFStringGetMaximumSizeForEncoding(CFStringGetLength(string), kCFStringEncodingUTF8)) + 1,
+        '\0');
     CFStringGetCString(string, text.data(), static_cast<long>(text.size()), kCFStringEncodingUTF8);
     CFRelease(string);
     text.resize(text.find('\0'));
