@@ -29,7 +29,8 @@ public:
     HRESULT createProcessingJob(IZelkJob** job, IZelkFrame* frame, uint32_t jobFlags, JobProcessingMode mode,
         IZelkPost3DLut* lut, JobBufferSet& buffers);
 
-    // Makes a job for the callback that is set now: `make(callback)` returns it. E_INVALIDARG without a callback.
+    // Makes a job for the callback that is set now; without one the answer is E_INVALIDARG. `make(callback)` writes the
+    // job and answers a result code.
     template <class Make>
     HRESULT createJob(IZelkJob** job, Make&& make);
 
@@ -55,9 +56,11 @@ private:
     void destroy() override;
 
     Ref<IZelkCallback> currentCallback();
-    HRESULT preparePipeline(
+    HRESULT startPreparation(
         uint32_t pipeline, void* context, void* commandQueue, void* userData, Ref<IZelkPipelineDevice> device);
     HRESULT prepare(uint32_t pipeline, void* context, void* commandQueue);
+    using SidecarReport = void (IZelkCallback::*)(IZelkClip*, CFStringRef, uint64_t, CFStringRef);
+    void report(SidecarReport report, IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message);
 
     const Ref<IZelkFactory> factory;
 
@@ -84,14 +87,11 @@ private:
 template <class Make>
 HRESULT ZelkCodec::createJob(IZelkJob** job, Make&& make)
 {
-    const Ref<IZelkCallback> current = currentCallback();
     if (job) *job = nullptr;
+    const Ref<IZelkCallback> current = currentCallback();
     if (!current) return E_INVALIDARG;
     if (!job) return E_POINTER;
-    return guarded([&] {
-        *job = make(current.get());
-        return S_OK;
-    });
+    return guarded([&] { return make(current.get()); });
 }
 
 } // namespace zelk

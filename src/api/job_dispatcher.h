@@ -28,12 +28,11 @@ public:
     explicit JobDispatcher(ZelkCodec& codec); // starts its two threads
     ~JobDispatcher() override;                // when no job is left
 
-    // From any thread, once for each step that was accepted.
     void onJobStepDone(bool success, void* job) override;
 
     // Does nothing, with S_FALSE, once the pipeline is set up.
     HRESULT initialisePipeline(ZelkConfiguration& configuration);
-    bool isPipelineInitialised() const { return initialised; }
+    bool isPipelineInitialised() const { return initialised; } // also while that goes on
 
     // What a job on this pipeline may ask for.
     uint8_t allowedJobFlags() const;
@@ -42,34 +41,33 @@ public:
     HRESULT createJob(IZelkJob** job, IZelkFrame* frame, uint32_t jobFlags, JobProcessingMode mode,
         IZelkCallback* callback, IZelkPost3DLut* lut, JobBufferSet& buffers);
 
-    // Takes a job whose first step has started. The list holds it alone, so that nothing can fail here.
-    void queueForCompletion(std::list<ZelkDispatchedJob*>& job);
+    // Takes a list of one job, whose first step has started.
+    void queueForCompletion(std::list<Ref<ZelkDispatchedJob>>& job);
 
     PipelineContext& context() { return pipelineContext; }
     FrameJobScheduler& scheduler() { return frameJobScheduler; }
     bool isGpuCapable() const { return gpuCapable; }
 
 private:
-    void submitQueueWorker();
-    void completionQueueWorker();
+    HRESULT setUpPipeline(ZelkConfiguration& configuration);
+    void submitQueueWorker(std::stop_token stop);
+    void completionQueueWorker(std::stop_token stop);
 
     ZelkCodec& codec;
-    PipelineContext pipelineContext;
-    FrameJobScheduler frameJobScheduler;
 
     std::mutex initialisationMutex;
     std::atomic<bool> initialised = false;
     bool gpuCapable = false;
+    PipelineContext pipelineContext;
+    FrameJobScheduler frameJobScheduler;
 
-    std::mutex queueMutex;                         // guards all below but the threads
-    std::deque<ZelkDispatchedJob*> submitQueue;    // jobs whose next step is due
-    std::list<ZelkDispatchedJob*> completionQueue; // every submitted job
-    bool stopSubmitWorker = false;
-    bool stopCompletionWorker = false;
-    std::condition_variable submitCondition;
-    std::condition_variable completionCondition;
-    std::thread submitWorker;
-    std::thread completionWorker;
+    std::mutex queueMutex;                             // guards the queues and the progress of their jobs
+    std::deque<ZelkDispatchedJob*> submitQueue;        // jobs whose next step is due
+    std::list<Ref<ZelkDispatchedJob>> completionQueue; // every submitted job
+    std::condition_variable_any submitCondition;
+    std::condition_variable_any completionCondition;
+    std::jthread submitWorker;
+    std::jthread completionWorker;
 };
 
 } // namespace zelk

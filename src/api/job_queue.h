@@ -1,11 +1,11 @@
-// A thread that works through jobs one step at a time. Reads and exports each have one.
+// A thread that works through jobs one step at a time. Reads and exports have one each.
 
 #pragma once
 
 #include "api/job.h"
 
 #include <condition_variable>
-#include <deque>
+#include <list>
 #include <mutex>
 #include <thread>
 
@@ -44,22 +44,21 @@ private:
 
 class JobQueue {
 public:
-    JobQueue(const ZelkCodec& codec, const char* threadName);
-    ~JobQueue(); // when no job is left
+    JobQueue(const ZelkCodec& codec, const char* threadName); // it ends when no job is left
 
     // Memory may have come free.
     void notify();
 
 private:
     friend class ZelkQueuedJob;
-    void run();
+    void run(std::stop_token stop);
     HRESULT runStep(ZelkQueuedJob& job, std::unique_lock<std::mutex>& lock);
 
     std::mutex mutex;
-    std::condition_variable changed;
-    std::deque<Ref<ZelkQueuedJob>> jobs;
-    bool stopping = false;
-    std::thread thread;
+    std::condition_variable_any changed;
+    std::list<Ref<ZelkQueuedJob>> jobs;
+    bool memoryFreed = false;
+    std::jthread thread;
 };
 
 } // namespace zelk

@@ -12,6 +12,13 @@ namespace zelk {
 
 class ZelkConfiguration;
 
+constexpr uint64_t cpuBufferAlignment = 32; // of decoded planes and pictures in host memory
+
+inline bool isAligned(const JobBuffer& buffer, uint64_t alignment)
+{
+    return reinterpret_cast<uintptr_t>(buffer.pointer) % alignment == 0;
+}
+
 // Back-end libraries call the virtual operations, so their order is fixed.
 class PipelineContext {
 public:
@@ -21,8 +28,7 @@ public:
     virtual void flush(void* context, void* commandQueue); // frees what the library's own manager keeps for reuse
 
     // Takes over what the configuration says now.
-    HRESULT setUp(ZelkConfiguration& configuration);
-    void reset();
+    void setUp(ZelkConfiguration& configuration);
 
     // Host memory from the resource manager, in whole pages; null when there is none.
     void* allocateScratch(uint32_t size);
@@ -30,10 +36,10 @@ public:
 
     // Frees what the set owns and empties it, except for the decode state, the bitstream and the two handles.
     void releaseBuffers(JobBufferSet& buffers);
-    // The same, and all the rest.
+    // The same, and empties the rest.
     void releaseBufferSet(JobBufferSet& buffers);
 
-    // Constant between setUp and reset.
+    // All below changes in setUp alone.
     DecoderServices* services = nullptr;
     InstructionSetServices* instructionSetServices = nullptr;
     void* context = nullptr;
@@ -48,8 +54,6 @@ public:
     std::unique_ptr<DecoderPipeline, ReleasePipeline> decoderPipeline; // none for "cpub"
 
 private:
-    void releaseBuffer(const JobBufferSet& set, JobBuffer& buffer, uint32_t mapping);
-
     Ref<IZelkResourceManager> resourceManager;
     bool ownsResourceManager = false;
 };

@@ -1,0 +1,215 @@
+// Opens clips, prepares the pipeline, and sees to it that nobody is left behind when the codec ends.
+
+#include "api/codec.h"
+
+#include "api/codec_thread.h"
+
+#include <algorithm>
+#include <chrono>
+
+namespace zelk {
+
+ZelkCodec::ZelkCodec(IZelkFactory& factory)
+    : factory(&factory),
+      codecConfiguration(*this, jobDispatcher, factory),
+      readJobQueue(*this, "zelk-read"),
+      jobDispatcher(*this),
+      constants(*this),
+      manualDecoderCpu(*this),
+      manualDecoderGpu(*this)
+{
+}
+
+// The last work may just be leaving endWork.
+ZelkCodec::~ZelkCodec()
+{
+    std::unique_lock lock(pendingMutex);
+    pendingChanged.wait(lock, [this] { return pendingJobs == 0; });
+}
+
+// The end joins the codec's threads, which none of them can do itself.
+void ZelkCodec::destroy()
+{
+    while (isCodecThread(*this)) {
+        try {
+            startCodecThread(*this, "zelk-release", [this](std::stop_token) { delete this; }).detach();
+            return;
+        } catch (...) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+    }
+    delete this;
+}
+
+HRESULT ZelkCodec::queryFurther(REFIID id, void** out)
+{
+    const std::pair<REFIID, void*> companions[] = {
+        {IZelkConfiguration::id, static_cast<IZelkConfiguration*>(&codecConfiguration)},
+        {IZelkConfigurationAdvanced::id, static_cast<IZelkConfigurationAdvanced*>(&codecConfiguration)},
+        {IZelkConstants::id, static_cast<IZelkConstants*>(&constants)},
+        {IZelkManualDecoderCpu::id, static_cast<IZelkManualDecoderCpu*>(&manualDecoderCpu)},
+        {IZelkManualDecoderGpu::id, static_cast<IZelkManualDecoderGpu*>(&manualDecoderGpu)},
+    };
+    const auto found = std::ranges::find(companions, id, &std::pair<REFIID, void*>::first);
+    if (found == std::end(companions)) return E_NOINTERFACE;
+    *out = found->second;
+    AddRef();
+    return S_OK;
+}
+
+HRESULT ZelkCodec::OpenClip(CFStringRef path, IZelkClip** clip)
+{
+    return OpenClipWithAnamorphicOverride(path, nullptr, clip);
+}
+
+HRESULT ZelkCodec::OpenClipWithAnamorphicOverride(CFStringRef path, IZelkAnamorphicOverride*, IZelkClip** clip)
+{
+    if (!clip) return E_POINTER;
+    if (!path) return E_INVALIDARG;
+    const HRESULT result = jobDispatcher.initialisePipeline(codecConfiguration);
+    return result < 0 ? result : E_FAIL; // no clip can be opened yet
+}
+
+HRESULT ZelkCodec::SetCallback(IZelkCallback* newCallback)
+{
+    Ref<IZelkCallback> replaced(newCallback); // released after the mutex
+    const std::lock_guard lock(callbackMutex);
+    std::swap(callback, replaced);
+    return S_OK;
+}
+
+Ref<IZelkCallback> ZelkCodec::currentCallback()
+{
+    const std::lock_guard lock(callbackMutex);
+    return callback;
+}
+
+HRESULT ZelkCodec::PreparePipeline(uint32_t pipeline, void* context, void* commandQueue, void* userData)
+{
+    return startPreparation(pipeline, context, commandQueue, userData, nullptr);
+}
+
+HRESULT ZelkCodec::PreparePipelineForDevice(IZelkPipelineDevice* device, void* userData)
+{
+    if (!device) return E_POINTER;
+    uint32_t pipeline = code("cpub");
+    void *context = nullptr, *commandQueue = nullptr;
+    const HRESULT result = device->GetPipeline(&pipeline, &context, &commandQueue);
+    return result < 0 ? result : startPreparation(pipeline, context, commandQueue, userData, device);
+}
+
+HRESULT ZelkCodec::startPreparation(
+    uint32_t pipeline, void* context, void* commandQueue, void* userData, Ref<IZelkPipelineDevice> device)
+{
+    uint32_t configured = 0;
+    codecConfiguration.GetPipeline(&configured, nullptr, nullptr);
+    if (pipeline != configured) return E_INVALIDARG;
+
+    const std::pair queue(context, commandQueue);
+    {
+        const std::lock_guard lock(preparationMutex);
+        if (std::ranges::count(preparations, queue)) return S_FALSE;
+        preparations.push_back(queue);
+    }
+    beginWork();
+    const auto end = [=, this] {
+        {
+            const std::lock_guard lock(preparationMutex);
+            std::erase(preparations, queue);
+        }
+        endWork();
+    };
+    const HRESULT result = guarded([&] {
+        startCodecThread(*this, "zelk-prepare", [=, this](std::stop_token) mutable {
+            const HRESULT result = guarded([&] { return prepare(pipeline, context, commandQueue); });
+            if (const Ref<IZelkCallback> current = currentCallback()) {
+                current->PreparePipelineComplete(userData, result);
+            }
+            device = nullptr;
+            end();
+        }).detach();
+        return S_OK;
+    });
+    if (result < 0) end();
+    return result;
+}
+
+HRESULT ZelkCodec::prepare(uint32_t pipeline, void* context, void* commandQueue)
+{
+    const HRESULT result = jobDispatcher.initialisePipeline(codecConfiguration);
+    if (result < 0) return result;
+    if (pipeline == code("cpub")) {
+        jobDispatcher.context().flush(context, commandQueue);
+        return S_OK;
+    }
+    DecoderPipeline* const backEnd = jobDispatcher.context().decoderPipeline.get();
+    if (!backEnd) return E_INVALIDARG;
+    return backEnd->prepareForQueue(context, commandQueue) ? S_OK : E_FAIL;
+}
+
+HRESULT ZelkCodec::WaitForJobs()
+{
+    if (isCodecThread(*this)) return E_FAIL; // the job that this thread serves would never end
+    std::unique_lock lock(pendingMutex);
+    pendingChanged.wait(lock, [this] { return pendingJobs == 0; });
+    return S_OK;
+}
+
+void ZelkCodec::beginWork()
+{
+    AddRef();
+    const std::lock_guard lock(pendingMutex);
+    ++pendingJobs;
+}
+
+void ZelkCodec::endWork()
+{
+    uint32_t referencesLeft;
+    {
+        const std::lock_guard lock(pendingMutex);
+        --pendingJobs;
+        referencesLeft = --references;
+        if (referencesLeft > 0) pendingChanged.notify_all();
+    }
+    if (referencesLeft == 0) destroy();
+}
+
+HRESULT ZelkCodec::createProcessingJob(IZelkJob** job, IZelkFrame* frame, uint32_t jobFlags, JobProcessingMode mode,
+    IZelkPost3DLut* lut, JobBufferSet& buffers)
+{
+    const HRESULT result = createJob(job, [&](IZelkCallback* current) {
+        const HRESULT setUp = jobDispatcher.initialisePipeline(codecConfiguration);
+        return setUp < 0 ? setUp : jobDispatcher.createJob(job, frame, jobFlags, mode, current, lut, buffers);
+    });
+    jobDispatcher.context().releaseBufferSet(buffers); // empty unless that failed
+    return result;
+}
+
+void ZelkCodec::reportSidecarWarning(IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message)
+{
+    report(&IZelkCallback::SidecarParseWarning, clip, path, line, message);
+}
+
+void ZelkCodec::reportSidecarError(IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message)
+{
+    report(&IZelkCallback::SidecarParseError, clip, path, line, message);
+}
+
+void ZelkCodec::report(
+    SidecarReport report, IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message)
+{
+    const Ref<IZelkCallback> current = currentCallback();
+    if (!current) return;
+    const CFStringRef pathString = createCFString(toValidUtf8(path));
+    const CFStringRef messageString = createCFString(toValidUtf8(message));
+    (current.get()->*report)(clip, pathString, line, messageString);
+    releaseCFString(pathString);
+    releaseCFString(messageString);
+}
+
+void ZelkCodec::notifyQueues()
+{
+    readJobQueue.notify();
+}
+
+} // namespace zelk
