@@ -8,8 +8,6 @@
 #include "decode/plugin_manager.h"
 #include "platform/memory.h"
 
-#include <algorithm>
-
 namespace zelk {
 
 namespace {
@@ -27,12 +25,8 @@ void PipelineContext::setUp(ZelkConfiguration& configuration)
     resourceManager = Ref<IZelkResourceManager>::take(manager);
     ownsResourceManager = configuration.ownsResourceManagerFlag();
 
-    uint32_t maxThreadCount = 0;
-    configuration.GetMaxCpuThreadCount(&maxThreadCount);
-    configuration.GetCpuThreadCount(&cpuThreadCount);
-    cpuThreadCount = std::min(cpuThreadCount, maxThreadCount);
-
     uint32_t instructionSet = 0;
+    configuration.GetCpuThreadCount(&cpuThreadCount);
     configuration.GetInstructionSet(&instructionSet);
     instructionSetServices = decoderPluginManager().getInstructionSetLookup()->findInstructionSet(instructionSet);
 

@@ -8,18 +8,6 @@
 
 namespace zelk {
 
-namespace {
-
-template <class Value>
-HRESULT give(const Value& value, Value* out)
-{
-    if (!out) return E_POINTER;
-    *out = value;
-    return S_OK;
-}
-
-} // namespace
-
 ZelkProcessedImage::ZelkProcessedImage(ZelkCodec& codec, const DecodeState& state)
     : codec(&codec),
       width(state.outputWidth),

@@ -1,0 +1,70 @@
+// A compressed frame in memory, with the caller's choices for its picture.
+
+#pragma once
+
+#include "api/clip.h"
+#include "api/object.h"
+#include "decode/decode_state.h"
+#include "platform/memory.h"
+
+#include <span>
+
+namespace zelk {
+
+class ZelkFrame final
+    : public Object<IZelkFrame, IZelkFrameSizes, IZelkFrameProcessingAttributes, IZelkMetadataAccess> {
+public:
+    // The buffer begins with the converted frame header. It is the caller's unless its memory is given too.
+    ZelkFrame(ZelkClip& clip, uint64_t index, const ZelkMetadataPerFrameRecord& record, std::span<uint8_t> buffer,
+        AlignedBuffer<uint8_t> memory);
+
+    // The frame behind an interface that a caller hands in; null for an object that is not this library's.
+    static ZelkFrame* of(IZelkFrame& frame);
+
+    HRESULT GetFrameIndex(uint64_t* out) override;
+    HRESULT GetTimecode(CFStringRef* timecode) override;
+    HRESULT GetMetadataIterator(IZelkMetadataIterator** iterator) override;
+    HRESULT GetMetadata(CFStringRef key, VARIANT* value) override;
+    HRESULT SetMetadata(CFStringRef key, const VARIANT* value) override;
+    HRESULT CloneProcessingAttributes(IZelkFrameProcessingAttributes** attributes) override;
+    HRESULT SetResolutionScale(uint32_t scale) override;
+    HRESULT GetResolutionScale(uint32_t* scale) override;
+    HRESULT SetResourceFormat(uint32_t format) override;
+    HRESULT GetResourceFormat(uint32_t* format) override;
+    HRESULT GetSensorRate(float* rate) override;
+    HRESULT CreateDecodeAndProcessJob(IZelkClipProcessingAttributes* clipAttributes,
+        IZelkFrameProcessingAttributes* frameAttributes, IZelkJob** job) override;
+
+    HRESULT GetBitstreamSize(uint32_t* size) override;
+    HRESULT GetProcessedResolution(uint32_t* width, uint32_t* height) override;
+
+    HRESULT GetFrameAttribute(uint32_t attribute, VARIANT* value) override;
+    HRESULT SetFrameAttribute(uint32_t attribute, const VARIANT* value) override;
+    HRESULT GetFrameAttributeRange(uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
+    HRESULT GetFrameAttributeList(uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
+    HRESULT GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly) override;
+
+    HRESULT GetMetadataIterator(uint32_t filter, IZelkMetadataIterator** iterator) override;
+
+    // All that a job needs to know. Null attributes stand for the frame's own and its clip's. The 3D LUT is the one
+    // that the state describes, or null.
+    HRESULT buildDecodeState(DecodeState& state, Ref<ZelkPost3DLut>& lut, uint8_t allowedJobFlags,
+        IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes);
+
+private:
+    HRESULT queryFurther(REFIID id, void** out) override;
+    const ZelkFrameHeader& header() const { return *reinterpret_cast<const ZelkFrameHeader*>(buffer.data()); }
+    ZelkMetadataPerFrameRecord currentRecord(); // with the sidecar's values
+    float analogGain(const ClipProcessingBlock& settings);
+    Resolution processedResolution(const ClipProcessingBlock& settings) const;
+
+    const Ref<ZelkClip> clip;
+    const uint64_t index;
+    const ZelkMetadataPerFrameRecord record; // as read
+    const AlignedBuffer<uint8_t> memory;
+    const std::span<uint8_t> buffer;
+    uint32_t resolutionScale = code("full");
+    uint32_t resourceFormat = code("rgba");
+};
+
+} // namespace zelk

@@ -1,0 +1,163 @@
+// Both decoders work on a decode state that the caller keeps and on buffers of the sizes that it names.
+
+#include "api/manual_decoders.h"
+
+#include "api/codec.h"
+#include "api/frame.h"
+
+#include <cstring>
+
+namespace zelk {
+
+namespace {
+
+constexpr uint8_t backEndJobFlags = JobFlagsBackEndStages | JobFlagDecode;
+
+HRESULT fillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes* clipAttributes,
+    IZelkFrameProcessingAttributes* frameAttributes, void* state, uint32_t stateSize, uint8_t allowedJobFlags)
+{
+    if (!frame) return E_INVALIDARG;
+    if (!state) return E_POINTER;
+    if (stateSize < sizeof(DecodeState)) return E_INVALIDARG;
+    return guarded([&] {
+        ZelkFrame* const source = ZelkFrame::of(*frame);
+        if (!source) return E_INVALIDARG;
+        DecodeState built;
+        Ref<ZelkPost3DLut> lut;
+        const HRESULT result = source->buildDecodeState(built, lut, allowedJobFlags, clipAttributes, frameAttributes);
+        if (result >= 0) std::memcpy(state, &built, sizeof built);
+        return result;
+    });
+}
+
+HRESULT giveSize(const void* state, uint32_t DecodeState::*size, uint32_t* out, HRESULT withoutState)
+{
+    if (!state) return withoutState;
+    return give(static_cast<const DecodeState*>(state)->*size, out);
+}
+
+JobBuffer borrowed(void* pointer, uint32_t size)
+{
+    return pointer ? JobBuffer{pointer, nullptr, size, JobBufferKind::Borrowed} : JobBuffer{};
+}
+
+HRESULT createDecodeJob(
+    ZelkCodec& codec, uint32_t jobFlags, void* state, void* bitstream, void* decoded, IZelkJob** job)
+{
+    if (!state) return E_INVALIDARG;
+    const auto& sizes = *static_cast<const DecodeState*>(state);
+    JobBufferSet buffers;
+    buffers.state = borrowed(state, sizeof(DecodeState));
+    buffers.bitstream = borrowed(bitstream, sizes.rawFrameSize);
+    buffers.decodedBuffer = borrowed(decoded, sizes.decodedBufferSize);
+    return codec.createProcessingJob(job, nullptr, jobFlags, JobProcessingMode::CallerBuffers, nullptr, buffers);
+}
+
+} // namespace
+
+ZelkManualDecoderCpu::ZelkManualDecoderCpu(ZelkCodec& codec) : TearOff(codec), codec(codec) {}
+
+HRESULT ZelkManualDecoderCpu::FillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes* clipAttributes,
+    IZelkFrameProcessingAttributes* frameAttributes, void* state, uint32_t stateSize)
+{
+    return fillDecodeState(frame, clipAttributes, frameAttributes, state, stateSize, JobFlagsCpuStages);
+}
+
+HRESULT ZelkManualDecoderCpu::GetDecodeStateSize(uint32_t* size)
+{
+    return give(static_cast<uint32_t>(sizeof(DecodeState)), size);
+}
+
+HRESULT ZelkManualDecoderCpu::GetDecodedBufferSize(const void* state, uint32_t* size)
+{
+    return giveSize(state, &DecodeState::decodedBufferSize, size, E_INVALIDARG);
+}
+
+HRESULT ZelkManualDecoderCpu::GetProcessedBufferSize(const void* state, uint32_t* size)
+{
+    return giveSize(state, &DecodeState::processedBufferSize, size, E_INVALIDARG);
+}
+
+HRESULT ZelkManualDecoderCpu::GetPost3DLutBufferSize(const void* state, uint32_t* size)
+{
+    return giveSize(state, &DecodeState::lutByteSize, size, E_INVALIDARG);
+}
+
+HRESULT ZelkManualDecoderCpu::CreateDecodeJob(void* state, void* bitstream, void* decoded, IZelkJob** job)
+{
+    if (!state || !bitstream || !decoded) return E_INVALIDARG;
+    if (!job) return E_POINTER;
+    return createDecodeJob(
+        codec, JobFlagDecode | JobFlagAuxPlane | JobFlagBoundaryFilter, state, bitstream, decoded, job);
+}
+
+HRESULT ZelkManualDecoderCpu::CreateProcessJob(void* state, void* decoded, void* processed, void* lut, IZelkJob** job)
+{
+    if (!job) return E_POINTER;
+    *job = nullptr;
+    if (!state || !decoded || !processed) return E_INVALIDARG;
+    const auto& sizes = *static_cast<const DecodeState*>(state);
+    if ((lut != nullptr) != (sizes.lutSize != 0)) return E_INVALIDARG;
+    if (sizes.processedBufferSize % systemPageSize() != 0) return E_INVALIDARG;
+    JobBufferSet buffers;
+    buffers.state = borrowed(state, sizeof(DecodeState));
+    buffers.decodedBuffer = borrowed(decoded, sizes.decodedBufferSize);
+    buffers.processedBuffer = borrowed(processed, sizes.processedBufferSize);
+    buffers.lutBuffer = borrowed(lut, sizes.lutByteSize);
+    return codec.createProcessingJob(job, nullptr, JobFlagProcess, JobProcessingMode::CallerBuffers, nullptr, buffers);
+}
+
+ZelkManualDecoderGpu::ZelkManualDecoderGpu(ZelkCodec& codec) : TearOff(codec), codec(codec) {}
+
+HRESULT ZelkManualDecoderGpu::FillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes* clipAttributes,
+    IZelkFrameProcessingAttributes* frameAttributes, void* state, uint32_t stateSize)
+{
+    return fillDecodeState(frame, clipAttributes, frameAttributes, state, stateSize, backEndJobFlags);
+}
+
+HRESULT ZelkManualDecoderGpu::GetDecodeStateSize(uint32_t* size)
+{
+    return give(static_cast<uint32_t>(sizeof(DecodeState)), size);
+}
+
+HRESULT ZelkManualDecoderGpu::GetDecodedBufferSize(const void* state, uint32_t* size)
+{
+    return giveSize(state, &DecodeState::decodedBufferSize, size, E_POINTER);
+}
+
+HRESULT ZelkManualDecoderGpu::GetWorkingBufferSize(const void* state, uint32_t* size)
+{
+    return state ? give(0u, size) : E_POINTER;
+}
+
+HRESULT ZelkManualDecoderGpu::GetProcessedBufferSize(const void* state, uint32_t* size)
+{
+    return giveSize(state, &DecodeState::processedBufferSize, size, E_POINTER);
+}
+
+HRESULT ZelkManualDecoderGpu::GetPost3DLutBufferSize(const void* state, uint32_t* size)
+{
+    return giveSize(state, &DecodeState::lutByteSize, size, E_INVALIDARG);
+}
+
+HRESULT ZelkManualDecoderGpu::CreateDecodeJob(void* state, void* bitstream, void* decoded, IZelkJob** job)
+{
+    return createDecodeJob(codec, JobFlagDecode, state, bitstream, decoded, job);
+}
+
+HRESULT ZelkManualDecoderGpu::CreateProcessJob(
+    void* context, void* commandQueue, void* state, void* decoded, void*, void* processed, void* lut, IZelkJob** job)
+{
+    if (!state) return E_INVALIDARG;
+    const auto& sizes = *static_cast<const DecodeState*>(state);
+    JobBufferSet buffers;
+    buffers.state = borrowed(state, sizeof(DecodeState));
+    buffers.decodedResource = borrowed(decoded, sizes.decodedBufferSize);
+    buffers.processedResource = borrowed(processed, sizes.processedBufferSize);
+    buffers.lutResource = borrowed(lut, sizes.lutByteSize);
+    buffers.context = context;
+    buffers.commandQueue = commandQueue;
+    return codec.createProcessingJob(job, nullptr, JobFlagsBackEndStages, JobProcessingMode::BackEnd, nullptr, buffers);
+}
+
+} // namespace zelk
