@@ -2,6 +2,7 @@
 
 #include "api/codec.h"
 
+#include "api/clip.h"
 #include "api/codec_thread.h"
 
 #include <algorithm>
@@ -14,6 +15,7 @@ ZelkCodec::ZelkCodec(IZelkFactory& factory)
       codecConfiguration(*this, jobDispatcher, factory),
       readJobQueue(*this, "zelk-read"),
       jobDispatcher(*this),
+      trimJobQueue(*this, "zelk-trim"),
       constants(*this),
       manualDecoderCpu(*this),
       manualDecoderGpu(*this)
@@ -62,12 +64,17 @@ HRESULT ZelkCodec::OpenClip(CFStringRef path, IZelkClip** clip)
     return OpenClipWithAnamorphicOverride(path, nullptr, clip);
 }
 
-HRESULT ZelkCodec::OpenClipWithAnamorphicOverride(CFStringRef path, IZelkAnamorphicOverride*, IZelkClip** clip)
+HRESULT ZelkCodec::OpenClipWithAnamorphicOverride(
+    CFStringRef path, IZelkAnamorphicOverride* anamorphic, IZelkClip** clip)
 {
     if (!clip) return E_POINTER;
     if (!path) return E_INVALIDARG;
     const HRESULT result = jobDispatcher.initialisePipeline(codecConfiguration);
-    return result < 0 ? result : E_FAIL; // no clip can be opened yet
+    if (result < 0) return result;
+    return guarded([&] {
+        *clip = new ZelkClip(*this, cfStringToString(path), anamorphic);
+        return S_OK;
+    });
 }
 
 HRESULT ZelkCodec::SetCallback(IZelkCallback* newCallback)
@@ -177,11 +184,11 @@ void ZelkCodec::endWork()
 HRESULT ZelkCodec::createProcessingJob(IZelkJob** job, IZelkFrame* frame, uint32_t jobFlags, JobProcessingMode mode,
     IZelkPost3DLut* lut, JobBufferSet& buffers)
 {
-    const HRESULT result = createJob(job, [&](IZelkCallback* current) {
-        const HRESULT setUp = jobDispatcher.initialisePipeline(codecConfiguration);
-        return setUp < 0 ? setUp : jobDispatcher.createJob(job, frame, jobFlags, mode, current, lut, buffers);
-    });
-    jobDispatcher.context().releaseBufferSet(buffers); // empty unless that failed
+    if (job) *job = nullptr;
+    const Ref<IZelkCallback> current = currentCallback();
+    HRESULT result = current ? jobDispatcher.initialisePipeline(codecConfiguration) : E_INVALIDARG;
+    if (result >= 0) result = jobDispatcher.createJob(job, frame, jobFlags, mode, current.get(), lut, buffers);
+    if (result < 0) jobDispatcher.context().releaseBufferSet(buffers);
     return result;
 }
 
@@ -210,6 +217,7 @@ void ZelkCodec::report(
 void ZelkCodec::notifyQueues()
 {
     readJobQueue.notify();
+    trimJobQueue.notify();
 }
 
 } // namespace zelk

@@ -29,8 +29,7 @@ public:
     HRESULT createProcessingJob(IZelkJob** job, IZelkFrame* frame, uint32_t jobFlags, JobProcessingMode mode,
         IZelkPost3DLut* lut, JobBufferSet& buffers);
 
-    // Makes a job for the callback that is set now; without one the answer is E_INVALIDARG. `make(callback)` writes the
-    // job and answers a result code.
+    // Makes a job for the callback that is set now: `make(callback)` returns it. E_INVALIDARG without a callback.
     template <class Make>
     HRESULT createJob(IZelkJob** job, Make&& make);
 
@@ -49,6 +48,7 @@ public:
     ZelkConfiguration& configuration() { return codecConfiguration; }
     JobDispatcher& dispatcher() { return jobDispatcher; }
     JobQueue& readQueue() { return readJobQueue; }
+    JobQueue& trimQueue() { return trimJobQueue; }
 
 private:
     ~ZelkCodec() override;
@@ -78,6 +78,7 @@ private:
     ZelkConfiguration codecConfiguration;
     JobQueue readJobQueue;
     JobDispatcher jobDispatcher;
+    JobQueue trimJobQueue;
 
     ZelkConstants constants;
     ZelkManualDecoderCpu manualDecoderCpu;
@@ -91,7 +92,10 @@ HRESULT ZelkCodec::createJob(IZelkJob** job, Make&& make)
     const Ref<IZelkCallback> current = currentCallback();
     if (!current) return E_INVALIDARG;
     if (!job) return E_POINTER;
-    return guarded([&] { return make(current.get()); });
+    return guarded([&] {
+        *job = make(current.get());
+        return S_OK;
+    });
 }
 
 } // namespace zelk

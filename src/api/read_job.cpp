@@ -77,10 +77,8 @@ void ZelkReadJob::complete(HRESULT result)
 
 HRESULT createReadJob(ZelkClip& clip, uint64_t frame, std::span<uint8_t> buffer, IZelkJob** job)
 {
-    return clip.codec().createJob(job, [&](IZelkCallback* callback) {
-        *job = new ZelkReadJob(clip, frame, buffer, callback);
-        return S_OK;
-    });
+    return clip.codec().createJob(
+        job, [&](IZelkCallback* callback) { return new ZelkReadJob(clip, frame, buffer, callback); });
 }
 
 } // namespace zelk
