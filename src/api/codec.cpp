@@ -18,7 +18,8 @@ ZelkCodec::ZelkCodec(IZelkFactory& factory)
       trimJobQueue(*this, "zelk-trim"),
       constants(*this),
       manualDecoderCpu(*this),
-      manualDecoderGpu(*this)
+      manualDecoderGpu(*this),
+      toneCurve(*this)
 {
 }
 
@@ -51,6 +52,7 @@ HRESULT ZelkCodec::queryFurther(REFIID id, void** out)
         {IZelkConstants::id, static_cast<IZelkConstants*>(&constants)},
         {IZelkManualDecoderCpu::id, static_cast<IZelkManualDecoderCpu*>(&manualDecoderCpu)},
         {IZelkManualDecoderGpu::id, static_cast<IZelkManualDecoderGpu*>(&manualDecoderGpu)},
+        {IZelkToneCurve::id, static_cast<IZelkToneCurve*>(&toneCurve)},
     };
     const auto found = std::ranges::find(companions, id, &std::pair<REFIID, void*>::first);
     if (found == std::end(companions)) return E_NOINTERFACE;

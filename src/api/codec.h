@@ -7,6 +7,7 @@
 #include "api/job_dispatcher.h"
 #include "api/job_queue.h"
 #include "api/manual_decoders.h"
+#include "api/tone_curve.h"
 
 #include <string_view>
 #include <vector>
@@ -83,6 +84,7 @@ private:
     ZelkConstants constants;
     ZelkManualDecoderCpu manualDecoderCpu;
     ZelkManualDecoderGpu manualDecoderGpu;
+    ZelkToneCurve toneCurve;
 };
 
 template <class Make>
