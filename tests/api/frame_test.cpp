@@ -1,0 +1,435 @@
+// Frames of real clips: reading them, asking them, and turning them into pictures.
+
+#include "api/frame.h"
+#include "api/variant.h"
+#include "clip_maker.h"
+#include "decode/plugin_manager.h"
+#include "test_caller.h"
+
+#include <fstream>
+#include <iterator>
+
+namespace zelk::test {
+namespace {
+
+// The caller's own object, which knows no private identifier.
+struct ForeignFrameAttributes final : Object<IZelkFrameProcessingAttributes> {
+    HRESULT GetFrameAttribute(uint32_t, VARIANT*) override { return S_OK; }
+    HRESULT SetFrameAttribute(uint32_t, const VARIANT*) override { return S_OK; }
+    HRESULT GetFrameAttributeRange(uint32_t, VARIANT*, VARIANT*, bool*) override { return S_OK; }
+    HRESULT GetFrameAttributeList(uint32_t, VARIANT*, uint32_t*, bool*) override { return S_OK; }
+    HRESULT GetIsoList(uint32_t*, uint32_t*, bool*) override { return S_OK; }
+};
+
+class FrameTest : public CodecTest {
+protected:
+    Ref<IZelkClip> openClip(const std::string& path)
+    {
+        const CFStringRef string = createCFString(path);
+        IZelkClip* clip = nullptr;
+        EXPECT_EQ(codec->OpenClip(string, &clip), S_OK) << path;
+        releaseCFString(string);
+        return Ref<IZelkClip>::take(clip);
+    }
+    Ref<IZelkClip> openSample(const char* name) { return openClip(std::string(ZELK_TEST_DATA "/") + name + ".zelk"); }
+
+    // Submits the job, lets go of it and waits for what the callback says.
+    HRESULT finish(IZelkJob* job)
+    {
+        HRESULT reported = E_NOTIMPL;
+        frame = nullptr;
+        image = nullptr;
+        callback->onRead = [&](IZelkJob*, HRESULT result, IZelkFrame* read) {
+            reported = result;
+            frame = read;
+        };
+        callback->onDecode = [&](IZelkJob*, HRESULT result) { reported = result; };
+        callback->onProcess = [&](IZelkJob*, HRESULT result, IZelkProcessedImage* processed) {
+            reported = result;
+            image = processed;
+        };
+        const HRESULT submitted = job->Submit();
+        job->Release();
+        codec->WaitForJobs();
+        return submitted == S_OK ? reported : submitted;
+    }
+
+    HRESULT read(IZelkClip& clip, uint64_t index)
+    {
+        IZelkJob* job = nullptr;
+        const HRESULT result = clip.CreateReadJob(index, &job);
+        return result == S_OK ? finish(job) : result;
+    }
+
+    HRESULT develop(
+        IZelkClipProcessingAttributes* clipAttributes = nullptr, IZelkFrameProcessingAttributes* attributes = nullptr)
+    {
+        IZelkJob* job = nullptr;
+        const HRESULT result = Ref(frame)->CreateDecodeAndProcessJob(clipAttributes, attributes, &job);
+        EXPECT_EQ(job != nullptr, result == S_OK);
+        const Ref<IZelkFrame> kept = frame;
+        const HRESULT finished = result == S_OK ? finish(job) : result;
+        frame = kept;
+        return finished;
+    }
+
+    std::vector<uint8_t> pixels()
+    {
+        void* resource = nullptr;
+        uint32_t width = 0, height = 0, format = 0;
+        image->GetResource(&resource);
+        image->GetWidth(&width);
+        image->GetHeight(&height);
+        image->GetResourceFormat(&format);
+        const auto* const bytes = static_cast<const uint8_t*>(resource);
+        return {bytes, bytes + size_t{width} * height * bytesPerPixel(format)};
+    }
+
+    Ref<IZelkFrame> frame;
+    Ref<IZelkProcessedImage> image;
+};
+
+TEST_F(FrameTest, EveryScaleAndFormatGivesAPictureOfItsSize)
+{
+    constexpr uint32_t formats[] = {code("rgba"), code("bgra"), code("16il"), code("16al"), code("16la"), code("16pl"),
+        code("f32s"), code("f32p"), code("f32a")};
+    constexpr uint32_t scales[] = {code("full"), code("half"), code("qrtr"), code("eith"), code("lluf"), code("flah"),
+        code("rtrq"), code("htie"), code("abcd")};
+    for (const char* name : {"variant0", "variant1", "variant2", "variant3"}) {
+        const auto clip = openSample(name);
+        ASSERT_EQ(read(*clip, 0), S_OK);
+        for (size_t i = 0; i < std::size(scales); ++i) {
+            EXPECT_EQ(frame->SetResolutionScale(scales[i]), S_OK);
+            EXPECT_EQ(frame->SetResourceFormat(formats[i]), S_OK);
+            ASSERT_EQ(develop(), S_OK) << name << ' ' << i;
+            void* sizes = nullptr;
+            frame->QueryInterface(IZelkFrameSizes::id, &sizes);
+            const auto frameSizes = Ref<IZelkFrameSizes>::take(static_cast<IZelkFrameSizes*>(sizes));
+            uint32_t width = 0, height = 0, imageWidth = 0, imageHeight = 0, format = 0;
+            EXPECT_EQ(frameSizes->GetProcessedResolution(&width, &height), S_OK);
+            image->GetWidth(&imageWidth);
+            image->GetHeight(&imageHeight);
+            image->GetResourceFormat(&format);
+            EXPECT_GT(width, 0u);
+            EXPECT_EQ(width, imageWidth);
+            EXPECT_EQ(height, imageHeight);
+            EXPECT_EQ(format, formats[i]);
+        }
+    }
+}
+
+// Both halves by hand give the planes that are known for the frame and the picture that one job gives.
+TEST_F(FrameTest, ManualDecodersDoTheSameInTwoJobs)
+{
+    struct Case {
+        const char* clip;
+        uint32_t scale;
+        const char* planes;
+    };
+    const Case cases[] = {
+        {"variant0", code("full"), "variant0-full-384x216-192x108"},
+        {"variant1", code("full"), "variant1-full-384x216-192x108"},
+        {"variant2", code("half"), "variant2-half-256x144-128x72"},
+        {"variant3", code("half"), "variant3-half-192x108-96x54"},
+    };
+    void* found = nullptr;
+    codec->QueryInterface(IZelkManualDecoderCpu::id, &found);
+    const auto decoder = Ref<IZelkManualDecoderCpu>::take(static_cast<IZelkManualDecoderCpu*>(found));
+    for (const Case& row : cases) {
+        const auto clip = openSample(row.clip);
+        ASSERT_EQ(read(*clip, 0), S_OK);
+        const Ref<IZelkFrame> source = frame;
+        source->SetResolutionScale(row.scale);
+        ASSERT_EQ(develop(), S_OK);
+        const std::vector<uint8_t> expected = pixels();
+
+        uint32_t stateSize = 0, decodedSize = 0, processedSize = 0;
+        EXPECT_EQ(decoder->GetDecodeStateSize(&stateSize), S_OK);
+        std::vector<uint64_t> state(stateSize / sizeof(uint64_t));
+        ASSERT_EQ(decoder->FillDecodeState(source.get(), nullptr, nullptr, state.data(), stateSize), S_OK);
+        EXPECT_EQ(decoder->GetDecodedBufferSize(state.data(), &decodedSize), S_OK);
+        EXPECT_EQ(decoder->GetProcessedBufferSize(state.data(), &processedSize), S_OK);
+        const auto decoded = makeAlignedBuffer<uint8_t>(decodedSize, systemPageSize());
+        const auto processed = makeAlignedBuffer<uint8_t>(processedSize, systemPageSize());
+
+        uint32_t bufferSize = 0;
+        void* extended = nullptr;
+        clip->QueryInterface(IZelkClipEx::id, &extended);
+        const auto clipEx = Ref<IZelkClipEx>::take(static_cast<IZelkClipEx*>(extended));
+        EXPECT_EQ(clipEx->GetRawFrameBufferSize(0, &bufferSize), S_OK);
+        const auto bitstream = makeAlignedBuffer<uint8_t>(bufferSize, systemPageSize());
+        IZelkJob* job = nullptr;
+        ASSERT_EQ(clipEx->CreateReadJobIntoBuffer(0, bitstream.get(), bufferSize, &job), S_OK);
+        ASSERT_EQ(finish(job), S_OK);
+
+        ASSERT_EQ(decoder->CreateDecodeJob(state.data(), bitstream.get(), decoded.get(), &job), S_OK);
+        ASSERT_EQ(finish(job), S_OK);
+        EXPECT_FALSE(image);
+        std::ifstream file(std::string(ZELK_TEST_DATA "/") + row.planes + ".planes", std::ios::binary);
+        const std::vector<char> planes{std::istreambuf_iterator<char>(file), {}};
+        ASSERT_FALSE(planes.empty());
+        size_t different = 0;
+        for (size_t i = 0; i < planes.size(); ++i) different += uint8_t(planes[i]) != decoded[i];
+        EXPECT_LE(different, planes.size() / 50) << row.clip;
+
+        ASSERT_EQ(decoder->CreateProcessJob(state.data(), decoded.get(), processed.get(), nullptr, &job), S_OK);
+        ASSERT_EQ(finish(job), S_OK);
+        void* resource = nullptr;
+        image->GetResource(&resource);
+        EXPECT_EQ(resource, processed.get());
+        EXPECT_EQ(pixels(), expected) << row.clip;
+    }
+}
+
+TEST_F(FrameTest, ManualDecodersRefuseWhatDoesNotFit)
+{
+    void* found = nullptr;
+    codec->QueryInterface(IZelkManualDecoderCpu::id, &found);
+    const auto cpu = Ref<IZelkManualDecoderCpu>::take(static_cast<IZelkManualDecoderCpu*>(found));
+    codec->QueryInterface(IZelkManualDecoderGpu::id, &found);
+    const auto gpu = Ref<IZelkManualDecoderGpu>::take(static_cast<IZelkManualDecoderGpu*>(found));
+    const auto clip = openSample("variant1");
+    ASSERT_EQ(read(*clip, 0), S_OK);
+
+    DecodeState state;
+    EXPECT_EQ(cpu->FillDecodeState(nullptr, nullptr, nullptr, &state, sizeof state), E_INVALIDARG);
+    EXPECT_EQ(cpu->FillDecodeState(frame.get(), nullptr, nullptr, nullptr, sizeof state), E_POINTER);
+    EXPECT_EQ(cpu->FillDecodeState(frame.get(), nullptr, nullptr, &state, 4759), E_INVALIDARG);
+    ASSERT_EQ(cpu->FillDecodeState(frame.get(), nullptr, nullptr, &state, 4760), S_OK);
+
+    const auto buffer = makeAlignedBuffer<uint8_t>(state.decodedBufferSize, systemPageSize());
+    uint8_t* const aligned = buffer.get();
+    IZelkJob* job = nullptr;
+    EXPECT_EQ(cpu->CreateProcessJob(nullptr, nullptr, nullptr, nullptr, nullptr), E_POINTER);
+    EXPECT_EQ(cpu->CreateProcessJob(&state, aligned, nullptr, nullptr, &job), E_INVALIDARG);
+    EXPECT_EQ(cpu->CreateProcessJob(&state, aligned, aligned, aligned, &job), E_INVALIDARG); // no 3D LUT in the state
+    EXPECT_EQ(cpu->CreateProcessJob(&state, aligned + 16, aligned, nullptr, &job), E_INVALIDARG);
+    EXPECT_EQ(cpu->CreateDecodeJob(&state, aligned, nullptr, &job), E_INVALIDARG);
+    EXPECT_EQ(gpu->CreateProcessJob(nullptr, nullptr, &state, aligned, nullptr, aligned, nullptr, &job), E_INVALIDARG);
+    uint32_t size = 1;
+    EXPECT_EQ(gpu->GetWorkingBufferSize(&state, &size), S_OK);
+    EXPECT_EQ(size, 0u);
+    state.magic = 0;
+    EXPECT_EQ(cpu->CreateDecodeJob(&state, aligned, aligned, &job), E_INVALIDARG);
+    EXPECT_EQ(job, nullptr);
+}
+
+TEST_F(FrameTest, ABufferForTheHeaderAloneIsNeverReadBeyond)
+{
+    const auto clip = openSample("variant1");
+    void* found = nullptr;
+    clip->QueryInterface(IZelkClipEx::id, &found);
+    const auto clipEx = Ref<IZelkClipEx>::take(static_cast<IZelkClipEx*>(found));
+    IZelkJob* job = nullptr;
+    const auto buffer = makeAlignedBuffer<uint8_t>(65536, systemPageSize());
+    EXPECT_EQ(clipEx->CreateReadJobIntoBuffer(0, buffer.get(), 0, &job), E_INVALIDARG);
+    ASSERT_EQ(clipEx->CreateReadJobIntoBuffer(0, buffer.get() + 64, 65536 - 4096, &job), S_OK);
+    EXPECT_EQ(finish(job), E_FAIL);
+
+    const auto header = makeAlignedBuffer<uint8_t>(frameHeaderSize, systemPageSize());
+    ASSERT_EQ(clipEx->CreateReadJobIntoBuffer(0, header.get(), frameHeaderSize, &job), S_OK);
+    ASSERT_EQ(finish(job), S_OK);
+    EXPECT_EQ(develop(), E_FAIL);
+
+    codec->QueryInterface(IZelkManualDecoderCpu::id, &found);
+    const auto decoder = Ref<IZelkManualDecoderCpu>::take(static_cast<IZelkManualDecoderCpu*>(found));
+    DecodeState state;
+    ASSERT_EQ(decoder->FillDecodeState(frame.get(), nullptr, nullptr, &state, sizeof state), S_OK);
+    const auto decoded = makeAlignedBuffer<uint8_t>(state.decodedBufferSize, systemPageSize());
+    ASSERT_EQ(decoder->CreateDecodeJob(&state, header.get(), decoded.get(), &job), S_OK);
+    EXPECT_EQ(finish(job), S_OK);
+}
+
+TEST_F(FrameTest, SettingsOfOneJobDoNotTouchTheNext)
+{
+    const auto clip = openSample("variant1");
+    ASSERT_EQ(read(*clip, 0), S_OK);
+    ASSERT_EQ(develop(), S_OK);
+    const std::vector<uint8_t> before = pixels();
+
+    IZelkFrameProcessingAttributes* made = nullptr;
+    ASSERT_EQ(frame->CloneProcessingAttributes(&made), S_OK);
+    const auto attributes = Ref<IZelkFrameProcessingAttributes>::take(made);
+    VARIANT value;
+    setVariant(value, 1.5f);
+    EXPECT_EQ(attributes->SetFrameAttribute(code("expo"), &value), S_OK);
+    ASSERT_EQ(develop(nullptr, attributes.get()), S_OK);
+    EXPECT_NE(pixels(), before);
+    ASSERT_EQ(develop(), S_OK);
+    EXPECT_EQ(pixels(), before);
+
+    const auto foreign = Ref<ForeignFrameAttributes>::take(new ForeignFrameAttributes);
+    EXPECT_EQ(develop(nullptr, foreign.get()), E_INVALIDARG);
+}
+
+// The clip's size comes from the attributes, so that those of another clip can't ask for more than the buffer holds.
+TEST_F(FrameTest, TakesTheOutputSizeFromTheGivenAttributes)
+{
+    const auto clip = openSample("variant1");
+    ASSERT_EQ(read(*clip, 0), S_OK);
+    IZelkAnamorphicOverride* anamorphic = nullptr;
+    factory->CreateAnamorphicOverride(&anamorphic);
+    anamorphic->SetOverride(code("2x__"));
+    IZelkClip* squeezed = nullptr;
+    ASSERT_EQ(clip->CloneWithAnamorphicOverride(anamorphic, &squeezed), S_OK);
+    anamorphic->Release();
+    IZelkClipProcessingAttributes* attributes = nullptr;
+    ASSERT_EQ(squeezed->CloneProcessingAttributes(&attributes), S_OK);
+    squeezed->Release();
+    uint32_t height = 0, squeezedHeight = 0;
+    ASSERT_EQ(develop(), S_OK);
+    image->GetHeight(&height);
+    ASSERT_EQ(develop(attributes), S_OK);
+    image->GetHeight(&squeezedHeight);
+    EXPECT_EQ(squeezedHeight, height / 2);
+    attributes->Release();
+}
+
+TEST_F(FrameTest, MetadataHasItsTypes)
+{
+    const auto clip = openSample("variant1");
+    ASSERT_EQ(read(*clip, 2), S_OK);
+    const auto call = [&](const char* name, auto&& operation) {
+        const CFStringRef string = createCFString(name);
+        const HRESULT result = operation(string);
+        releaseCFString(string);
+        return result;
+    };
+    const auto set = [&](const char* name, const VARIANT* value) {
+        return call(name, [&](CFStringRef string) { return frame->SetMetadata(string, value); });
+    };
+    VARIANT value;
+    const auto get = [&](const char* name) {
+        return call(name, [&](CFStringRef string) { return frame->GetMetadata(string, &value); });
+    };
+    EXPECT_EQ(get("no_such_key"), E_FAIL);
+    ASSERT_EQ(get("iso"), S_OK);
+    const VARIANT original = value;
+
+    setVariant(value, uint16_t{800});
+    EXPECT_EQ(set("iso", &value), E_INVALIDARG);
+    setVariant(value, 12.0f);
+    EXPECT_EQ(set("exposure", &value), E_FAIL); // the sidecar's limits
+    setVariant(value, 0.5f);
+    EXPECT_EQ(set("exposure", &value), S_OK);
+    setVariantText(value, "85mm");
+    EXPECT_EQ(set("focal_length", &value), S_OK);
+    EXPECT_EQ(set("sensor_rate", &value), E_FAIL);
+    VariantClear(&value);
+    ASSERT_EQ(get("focal_length"), S_OK);
+    EXPECT_EQ(cfStringToString(value.value.string), "85mm");
+    VariantClear(&value);
+    ASSERT_EQ(get("exposure"), S_OK);
+    EXPECT_EQ(value.value.f32, 0.5f);
+    EXPECT_EQ(set("exposure", nullptr), S_OK);
+    ASSERT_EQ(get("iso"), S_OK);
+    EXPECT_EQ(value.value.u32, original.value.u32);
+    EXPECT_EQ(frame->SetMetadata(nullptr, &value), E_INVALIDARG);
+    EXPECT_EQ(frame->GetMetadata(nullptr, &value), E_INVALIDARG);
+}
+
+TEST_F(FrameTest, ReadJobsHaveTheirCodes)
+{
+    const std::string path = testing::TempDir() + "dropped.zelk";
+    writeClip(path, {.frames = 6, .droppedFrames = {3}});
+    const auto clip = openClip(path);
+    IZelkJob* job = nullptr;
+    EXPECT_EQ(clip->CreateReadJob(6, nullptr), E_INVALIDARG);
+    EXPECT_EQ(clip->CreateReadJob(0, nullptr), E_POINTER);
+    EXPECT_EQ(read(*clip, 3), E_UNEXPECTED);
+    EXPECT_FALSE(frame);
+    EXPECT_EQ(read(*clip, 4), S_OK);
+    uint64_t index = 0;
+    frame->GetFrameIndex(&index);
+    EXPECT_EQ(index, 4u);
+    codec->SetCallback(nullptr);
+    EXPECT_EQ(clip->CreateReadJob(0, &job), E_INVALIDARG);
+    EXPECT_EQ(develop(), E_INVALIDARG);
+}
+
+TEST_F(FrameTest, ChoicesAreKeptAsTheyWereMade)
+{
+    const auto clip = openSample("variant0");
+    ASSERT_EQ(read(*clip, 0), S_OK);
+    uint32_t chosen = 0;
+    frame->GetResolutionScale(&chosen);
+    EXPECT_EQ(chosen, code("full"));
+    EXPECT_EQ(frame->SetResolutionScale(code("abcd")), S_OK);
+    frame->GetResolutionScale(&chosen);
+    EXPECT_EQ(chosen, code("abcd"));
+    EXPECT_EQ(frame->SetResourceFormat(code("abgr")), E_INVALIDARG);
+    frame->GetResourceFormat(&chosen);
+    EXPECT_EQ(chosen, code("rgba"));
+    EXPECT_EQ(frame->GetResourceFormat(nullptr), E_POINTER);
+    void* owner = nullptr;
+    ASSERT_EQ(frame->QueryInterface(IZelkClip::id, &owner), S_OK);
+    EXPECT_EQ(owner, clip.get());
+    clip->Release();
+}
+
+// A back-end that develops a frame on its own memory, after the processor has decoded it there.
+TEST_F(FrameTest, ABackEndDevelopsWhatTheProcessorDecoded)
+{
+    ASSERT_EQ(decoderPluginManager().setPluginDirectory(std::string(ZELK_BACK_END_FOLDER)), 1);
+    ASSERT_EQ(codec->configuration().SetPipeline(code("metl"), nullptr, nullptr), S_OK);
+    const auto clip = openSample("variant1");
+    ASSERT_EQ(read(*clip, 0), S_OK);
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_EQ(develop(), S_OK);
+        uint32_t type = 0;
+        void* resource = nullptr;
+        image->GetResourceType(&type);
+        image->GetResource(&resource);
+        EXPECT_EQ(type, code("metb"));
+        EXPECT_NE(resource, nullptr);
+    }
+    HRESULT prepared = E_FAIL;
+    callback->onPrepare = [&](void*, HRESULT result) { prepared = result; };
+    EXPECT_EQ(codec->PreparePipeline(code("metl"), nullptr, nullptr, nullptr), S_OK);
+    codec->WaitForJobs();
+    EXPECT_EQ(prepared, S_OK);
+}
+
+// Callbacks create and submit the next job, so that frames of two codecs go through all queues at once.
+TEST_F(FrameTest, CallbacksKeepTheRoadBusy)
+{
+    constexpr int frames = 200;
+    const auto secondCodec = Ref<ZelkCodec>::take(new ZelkCodec(*factory));
+    secondCodec->SetCallback(callback.get());
+    std::atomic<int> submitted = 0, developed = 0, failed = 0;
+    const auto readNext = [&](IZelkClip& clip) {
+        const int index = submitted++;
+        IZelkJob* job = nullptr;
+        if (index >= frames) return;
+        if (clip.CreateReadJob(index % 8, &job) != S_OK || job->Submit() != S_OK) ++failed;
+        job->Release();
+    };
+    callback->onRead = [&](IZelkJob*, HRESULT result, IZelkFrame* read) {
+        IZelkJob* job = nullptr;
+        read->SetResolutionScale(code("qrtr"));
+        if (result != S_OK || read->CreateDecodeAndProcessJob(nullptr, nullptr, &job) != S_OK) ++failed;
+        if (job && job->Submit() != S_OK) ++failed;
+        if (job) job->Release();
+        void* clip = nullptr;
+        read->QueryInterface(IZelkClip::id, &clip);
+        readNext(*static_cast<IZelkClip*>(clip));
+        static_cast<IZelkClip*>(clip)->Release();
+    };
+    callback->onProcess = [&](IZelkJob*, HRESULT result, IZelkProcessedImage*) {
+        ++(result == S_OK ? developed : failed);
+    };
+    {
+        const auto first = openSample("variant1");
+        const Ref<ZelkCodec> firstCodec = std::exchange(codec, secondCodec);
+        const auto second = openSample("variant2");
+        for (int i = 0; i < 4; ++i) readNext(i % 2 ? *first : *second);
+        while (developed + failed < frames) std::this_thread::yield();
+        firstCodec->WaitForJobs();
+        secondCodec->WaitForJobs();
+    }
+    EXPECT_EQ(developed, frames);
+    EXPECT_EQ(failed, 0);
+}
+
+} // namespace
+} // namespace zelk::test
