@@ -135,6 +135,7 @@ HRESULT variantToMetadataValue(ZelkMetadataType type, const VARIANT& variant, Me
         return readNumber<float>(variant, entry);
     case ZelkMetadataType::FloatPair:
         return readFloatPair(variant, entry);
+    case ZelkMetadataType::ShortString:
     case ZelkMetadataType::String:
         return readText(variant, entry);
     default:
