@@ -244,7 +244,7 @@ HRESULT ZelkFrame::buildDecodeState(DecodeState& state, Ref<ZelkPost3DLut>& lut,
     const Resolution size = processedResolution(settings);
     const auto bufferSizes =
         computeBufferSizes(header(), size.width, size.height, allowedJobFlags, geometry.scaleIndex, resourceFormat);
-    if (!bufferSizes) return E_FAIL;
+    if (!bufferSizes || size.width == 0 || size.height == 0) return E_FAIL;
 
     state = {};
     state.frameHeader = header();

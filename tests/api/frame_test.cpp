@@ -21,17 +21,29 @@ struct ForeignFrameAttributes final : Object<IZelkFrameProcessingAttributes> {
     HRESULT GetIsoList(uint32_t*, uint32_t*, bool*) override { return S_OK; }
 };
 
+template <class Interface>
+Ref<Interface> query(IUnknown& object)
+{
+    void* found = nullptr;
+    EXPECT_EQ(object.QueryInterface(Interface::id, &found), S_OK);
+    return Ref<Interface>::take(static_cast<Interface*>(found));
+}
+
 class FrameTest : public CodecTest {
 protected:
-    Ref<IZelkClip> openClip(const std::string& path)
+    static Ref<IZelkClip> openClip(ZelkCodec& codec, const std::string& path)
     {
         const CFStringRef string = createCFString(path);
         IZelkClip* clip = nullptr;
-        EXPECT_EQ(codec->OpenClip(string, &clip), S_OK) << path;
+        EXPECT_EQ(codec.OpenClip(string, &clip), S_OK) << path;
         releaseCFString(string);
         return Ref<IZelkClip>::take(clip);
     }
-    Ref<IZelkClip> openSample(const char* name) { return openClip(std::string(ZELK_TEST_DATA "/") + name + ".zelk"); }
+    static Ref<IZelkClip> openSample(ZelkCodec& codec, const char* name)
+    {
+        return openClip(codec, std::string(ZELK_TEST_DATA "/") + name + ".zelk");
+    }
+    Ref<IZelkClip> openSample(const char* name) { return openSample(*codec, name); }
 
     // Submits the job, lets go of it and waits for what the callback says.
     HRESULT finish(IZelkJob* job)
@@ -102,11 +114,8 @@ TEST_F(FrameTest, EveryScaleAndFormatGivesAPictureOfItsSize)
             EXPECT_EQ(frame->SetResolutionScale(scales[i]), S_OK);
             EXPECT_EQ(frame->SetResourceFormat(formats[i]), S_OK);
             ASSERT_EQ(develop(), S_OK) << name << ' ' << i;
-            void* sizes = nullptr;
-            frame->QueryInterface(IZelkFrameSizes::id, &sizes);
-            const auto frameSizes = Ref<IZelkFrameSizes>::take(static_cast<IZelkFrameSizes*>(sizes));
             uint32_t width = 0, height = 0, imageWidth = 0, imageHeight = 0, format = 0;
-            EXPECT_EQ(frameSizes->GetProcessedResolution(&width, &height), S_OK);
+            EXPECT_EQ(query<IZelkFrameSizes>(*frame)->GetProcessedResolution(&width, &height), S_OK);
             image->GetWidth(&imageWidth);
             image->GetHeight(&imageHeight);
             image->GetResourceFormat(&format);
@@ -132,9 +141,7 @@ TEST_F(FrameTest, ManualDecodersDoTheSameInTwoJobs)
         {"variant2", code("half"), "variant2-half-256x144-128x72"},
         {"variant3", code("half"), "variant3-half-192x108-96x54"},
     };
-    void* found = nullptr;
-    codec->QueryInterface(IZelkManualDecoderCpu::id, &found);
-    const auto decoder = Ref<IZelkManualDecoderCpu>::take(static_cast<IZelkManualDecoderCpu*>(found));
+    const auto decoder = query<IZelkManualDecoderCpu>(*codec);
     for (const Case& row : cases) {
         const auto clip = openSample(row.clip);
         ASSERT_EQ(read(*clip, 0), S_OK);
@@ -153,9 +160,7 @@ TEST_F(FrameTest, ManualDecodersDoTheSameInTwoJobs)
         const auto processed = makeAlignedBuffer<uint8_t>(processedSize, systemPageSize());
 
         uint32_t bufferSize = 0;
-        void* extended = nullptr;
-        clip->QueryInterface(IZelkClipEx::id, &extended);
-        const auto clipEx = Ref<IZelkClipEx>::take(static_cast<IZelkClipEx*>(extended));
+        const auto clipEx = query<IZelkClipEx>(*clip);
         EXPECT_EQ(clipEx->GetRawFrameBufferSize(0, &bufferSize), S_OK);
         const auto bitstream = makeAlignedBuffer<uint8_t>(bufferSize, systemPageSize());
         IZelkJob* job = nullptr;
@@ -183,11 +188,8 @@ TEST_F(FrameTest, ManualDecodersDoTheSameInTwoJobs)
 
 TEST_F(FrameTest, ManualDecodersRefuseWhatDoesNotFit)
 {
-    void* found = nullptr;
-    codec->QueryInterface(IZelkManualDecoderCpu::id, &found);
-    const auto cpu = Ref<IZelkManualDecoderCpu>::take(static_cast<IZelkManualDecoderCpu*>(found));
-    codec->QueryInterface(IZelkManualDecoderGpu::id, &found);
-    const auto gpu = Ref<IZelkManualDecoderGpu>::take(static_cast<IZelkManualDecoderGpu*>(found));
+    const auto cpu = query<IZelkManualDecoderCpu>(*codec);
+    const auto gpu = query<IZelkManualDecoderGpu>(*codec);
     const auto clip = openSample("variant1");
     ASSERT_EQ(read(*clip, 0), S_OK);
 
@@ -217,9 +219,7 @@ TEST_F(FrameTest, ManualDecodersRefuseWhatDoesNotFit)
 TEST_F(FrameTest, ABufferForTheHeaderAloneIsNeverReadBeyond)
 {
     const auto clip = openSample("variant1");
-    void* found = nullptr;
-    clip->QueryInterface(IZelkClipEx::id, &found);
-    const auto clipEx = Ref<IZelkClipEx>::take(static_cast<IZelkClipEx*>(found));
+    const auto clipEx = query<IZelkClipEx>(*clip);
     IZelkJob* job = nullptr;
     const auto buffer = makeAlignedBuffer<uint8_t>(65536, systemPageSize());
     EXPECT_EQ(clipEx->CreateReadJobIntoBuffer(0, buffer.get(), 0, &job), E_INVALIDARG);
@@ -231,8 +231,7 @@ TEST_F(FrameTest, ABufferForTheHeaderAloneIsNeverReadBeyond)
     ASSERT_EQ(finish(job), S_OK);
     EXPECT_EQ(develop(), E_FAIL);
 
-    codec->QueryInterface(IZelkManualDecoderCpu::id, &found);
-    const auto decoder = Ref<IZelkManualDecoderCpu>::take(static_cast<IZelkManualDecoderCpu*>(found));
+    const auto decoder = query<IZelkManualDecoderCpu>(*codec);
     DecodeState state;
     ASSERT_EQ(decoder->FillDecodeState(frame.get(), nullptr, nullptr, &state, sizeof state), S_OK);
     const auto decoded = makeAlignedBuffer<uint8_t>(state.decodedBufferSize, systemPageSize());
@@ -332,7 +331,7 @@ TEST_F(FrameTest, ReadJobsHaveTheirCodes)
 {
     const std::string path = testing::TempDir() + "dropped.zelk";
     writeClip(path, {.frames = 6, .droppedFrames = {3}});
-    const auto clip = openClip(path);
+    const auto clip = openClip(*codec, path);
     IZelkJob* job = nullptr;
     EXPECT_EQ(clip->CreateReadJob(6, nullptr), E_INVALIDARG);
     EXPECT_EQ(clip->CreateReadJob(0, nullptr), E_POINTER);
@@ -345,6 +344,15 @@ TEST_F(FrameTest, ReadJobsHaveTheirCodes)
     codec->SetCallback(nullptr);
     EXPECT_EQ(clip->CreateReadJob(0, &job), E_INVALIDARG);
     EXPECT_EQ(develop(), E_INVALIDARG);
+}
+
+TEST_F(FrameTest, AnEmptyPictureIsNoJob)
+{
+    const std::string path = testing::TempDir() + "empty.zelk";
+    writeClip(path, {.metadata = {floatPairItem("crop_size", 0, 0)}});
+    const auto clip = openClip(*codec, path);
+    ASSERT_EQ(read(*clip, 0), S_OK);
+    EXPECT_EQ(develop(), E_FAIL);
 }
 
 TEST_F(FrameTest, ChoicesAreKeptAsTheyWereMade)
@@ -361,10 +369,7 @@ TEST_F(FrameTest, ChoicesAreKeptAsTheyWereMade)
     frame->GetResourceFormat(&chosen);
     EXPECT_EQ(chosen, code("rgba"));
     EXPECT_EQ(frame->GetResourceFormat(nullptr), E_POINTER);
-    void* owner = nullptr;
-    ASSERT_EQ(frame->QueryInterface(IZelkClip::id, &owner), S_OK);
-    EXPECT_EQ(owner, clip.get());
-    clip->Release();
+    EXPECT_EQ(query<IZelkClip>(*frame).get(), clip.get());
 }
 
 // A back-end that develops a frame on its own memory, after the processor has decoded it there.
@@ -390,45 +395,104 @@ TEST_F(FrameTest, ABackEndDevelopsWhatTheProcessorDecoded)
     EXPECT_EQ(prepared, S_OK);
 }
 
-// Callbacks create and submit the next job, so that frames of two codecs go through all queues at once.
-TEST_F(FrameTest, CallbacksKeepTheRoadBusy)
+// The caller runs both halves himself, on resources that he gets from the back-end.
+TEST_F(FrameTest, ABackEndWorksOnResourcesOfTheCaller)
 {
-    constexpr int frames = 200;
-    const auto secondCodec = Ref<ZelkCodec>::take(new ZelkCodec(*factory));
-    secondCodec->SetCallback(callback.get());
-    std::atomic<int> submitted = 0, developed = 0, failed = 0;
-    const auto readNext = [&](IZelkClip& clip) {
-        const int index = submitted++;
+    ASSERT_EQ(decoderPluginManager().setPluginDirectory(std::string(ZELK_BACK_END_FOLDER)), 1);
+    ASSERT_EQ(codec->configuration().SetPipeline(code("metl"), nullptr, nullptr), S_OK);
+    const auto clip = openSample("variant1");
+    ASSERT_EQ(read(*clip, 0), S_OK);
+    const auto decoder = query<IZelkManualDecoderGpu>(*codec);
+    DecodeState state;
+    ASSERT_EQ(decoder->FillDecodeState(frame.get(), nullptr, nullptr, &state, sizeof state), S_OK);
+
+    IZelkResourceManager* manager = nullptr;
+    codec->configuration().GetResourceManager(&manager);
+    void *decoded = nullptr, *processed = nullptr, *mapped = nullptr;
+    manager->CreateResource(nullptr, nullptr, state.decodedBufferSize, code("metb"), code("rgwc"), &decoded);
+    manager->CreateResource(nullptr, nullptr, state.processedBufferSize, code("metb"), code("rgwg"), &processed);
+    manager->GetResourceHostPointer(nullptr, nullptr, decoded, code("metb"), &mapped);
+    static_cast<uint8_t*>(mapped)[0] = 77;
+
+    IZelkJob* job = nullptr;
+    EXPECT_EQ(
+        decoder->CreateProcessJob(nullptr, nullptr, &state, decoded, nullptr, nullptr, nullptr, &job), E_INVALIDARG);
+    ASSERT_EQ(decoder->CreateProcessJob(nullptr, nullptr, &state, decoded, nullptr, processed, nullptr, &job), S_OK);
+    ASSERT_EQ(finish(job), S_OK);
+    void* resource = nullptr;
+    image->GetResource(&resource);
+    EXPECT_EQ(resource, processed);
+    manager->GetResourceHostPointer(nullptr, nullptr, resource, code("metb"), &mapped);
+    EXPECT_EQ(static_cast<uint8_t*>(mapped)[state.processedBufferSize - 1], 77);
+    image = nullptr;
+    for (void* owned : {decoded, processed}) manager->ReleaseResource(nullptr, nullptr, owned, code("metb"));
+    manager->Release();
+}
+
+// Two codecs share a callback that submits the next job, while eight threads read and abort. Everything is let go of
+// as early as can be, so that codecs end on whatever thread is last.
+TEST_F(FrameTest, EveryFrameArrivesOnceAndNothingIsLeftBehind)
+{
+    constexpr int threadCount = 8, framesEach = 50;
+    std::atomic<int> reads = 0, expectedReads = 0, pictures = 0, expectedPictures = 0, failures = 0;
+    std::mutex mutex;
+    std::vector<Ref<IZelkProcessedImage>> kept;
+    callback->onRead = [&](IZelkJob*, HRESULT result, IZelkFrame* arrived) {
         IZelkJob* job = nullptr;
-        if (index >= frames) return;
-        if (clip.CreateReadJob(index % 8, &job) != S_OK || job->Submit() != S_OK) ++failed;
-        job->Release();
-    };
-    callback->onRead = [&](IZelkJob*, HRESULT result, IZelkFrame* read) {
-        IZelkJob* job = nullptr;
-        read->SetResolutionScale(code("qrtr"));
-        if (result != S_OK || read->CreateDecodeAndProcessJob(nullptr, nullptr, &job) != S_OK) ++failed;
-        if (job && job->Submit() != S_OK) ++failed;
+        if (result != S_OK || arrived->SetResolutionScale(code("qrtr")) != S_OK ||
+            arrived->CreateDecodeAndProcessJob(nullptr, nullptr, &job) != S_OK) {
+            ++failures;
+        } else if (reads % 8 == 7) {
+            failures += job->Abort() != S_OK;
+        } else {
+            ++expectedPictures;
+            failures += job->Submit() != S_OK;
+        }
         if (job) job->Release();
-        void* clip = nullptr;
-        read->QueryInterface(IZelkClip::id, &clip);
-        readNext(*static_cast<IZelkClip*>(clip));
-        static_cast<IZelkClip*>(clip)->Release();
+        ++reads;
     };
-    callback->onProcess = [&](IZelkJob*, HRESULT result, IZelkProcessedImage*) {
-        ++(result == S_OK ? developed : failed);
+    callback->onProcess = [&](IZelkJob*, HRESULT result, IZelkProcessedImage* picture) {
+        failures += result != S_OK;
+        Ref<IZelkProcessedImage> replaced(picture);
+        {
+            const std::lock_guard lock(mutex);
+            if (kept.size() < 20) kept.emplace_back();
+            std::swap(kept[pictures * 7 % kept.size()], replaced);
+        }
+        replaced = nullptr;
+        ++pictures;
     };
     {
-        const auto first = openSample("variant1");
-        const Ref<ZelkCodec> firstCodec = std::exchange(codec, secondCodec);
-        const auto second = openSample("variant2");
-        for (int i = 0; i < 4; ++i) readNext(i % 2 ? *first : *second);
-        while (developed + failed < frames) std::this_thread::yield();
-        firstCodec->WaitForJobs();
-        secondCodec->WaitForJobs();
+        Ref<ZelkCodec> codecs[] = {std::exchange(codec, nullptr), Ref<ZelkCodec>::take(new ZelkCodec(*factory))};
+        codecs[1]->SetCallback(callback.get());
+        std::vector<std::jthread> threads;
+        for (int thread = 0; thread < threadCount; ++thread) {
+            threads.emplace_back([&, thread, codec = codecs[thread % 2]]() mutable {
+                const auto clip = openSample(*codec, thread % 4 < 2 ? "variant1" : "variant2");
+                codec = nullptr;
+                for (int i = 0; i < framesEach; ++i) {
+                    IZelkJob* job = nullptr;
+                    failures += clip->CreateReadJob(i % 8, &job) != S_OK;
+                    ++expectedReads;
+                    if (i % 5 == 0 && job->Abort() == S_OK) --expectedReads;
+                    failures += job->Submit() != S_OK;
+                    if (i % 5 == 1 && job->Abort() == S_OK) --expectedReads;
+                    job->Release();
+                }
+            });
+        }
     }
-    EXPECT_EQ(developed, frames);
-    EXPECT_EQ(failed, 0);
+    while (reads < expectedReads || pictures < expectedPictures) std::this_thread::yield();
+    kept.clear();
+    while (factory->AddRef() > 2) { // each codec holds the factory
+        factory->Release();
+        std::this_thread::yield();
+    }
+    factory->Release();
+    EXPECT_EQ(reads, expectedReads);
+    EXPECT_EQ(pictures, expectedPictures);
+    EXPECT_EQ(failures, 0);
+    EXPECT_EQ(callback->referenceCount(), 1u);
 }
 
 } // namespace
