@@ -74,7 +74,7 @@ ZelkTrimJob::ZelkTrimJob(ZelkClip& clip, IZelkCallback* callback, std::string pa
       range(range),
       source(clip.info()),
       copiesAudio(source.audio && audioSampleAt(range.first) < source.audio->sampleCount),
-      writer(std::make_unique<ZelkMovieWriter>(*this))
+      writer(std::make_unique<ZelkMovieWriter>(static_cast<ZelkMovieWriterAllocator&>(*this)))
 {
 }
 
