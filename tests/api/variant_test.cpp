@@ -15,7 +15,7 @@ TEST(Variant, ArraysExistForFourElementTypes)
         const bool allowed =
             type == VariantTypeU8 || type == VariantTypeU16 || type == VariantTypeU32 || type == VariantTypeFloat32;
         ASSERT_EQ(array != nullptr, allowed) << type;
-        if (array) EXPECT_EQ(SafeArrayDestroy(array), S_OK);
+        EXPECT_EQ(SafeArrayDestroy(array), allowed ? S_OK : E_FAIL);
     }
     EXPECT_EQ(SafeArrayCreate(VariantTypeU8, 2, &bound), nullptr);
     EXPECT_EQ(SafeArrayCreate(VariantTypeU8, 1, nullptr), nullptr);
