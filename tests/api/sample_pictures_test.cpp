@@ -1,0 +1,174 @@
+// Developed frames against pictures that were made apart from this library.
+
+#include "api/variant.h"
+#include "test_caller.h"
+
+#include <cstdlib>
+#include <fstream>
+#include <string>
+#include <variant>
+#include <vector>
+
+namespace zelk::test {
+namespace {
+
+struct Setting {
+    uint32_t attribute;
+    std::variant<const char*, float, uint16_t, uint32_t, int16_t> value;
+};
+
+struct SamplePicture {
+    const char* name;
+    const char* clip;
+    uint32_t scale;
+    std::vector<Setting> clipSettings;
+    std::vector<Setting> frameSettings;
+    int largestDifference; // in units of 65535; at most 5 samples of 100 may be more than 2 apart
+};
+
+uint16_t u16(int value)
+{
+    return static_cast<uint16_t>(value);
+}
+
+const SamplePicture samplePictures[] = {
+    {"variant0-full", "variant0", code("full"), {}, {}, 1000},
+    {"variant0-half", "variant0", code("half"), {{code("gama"), "Corvantine Film"}, {code("gamt"), "Rec.2020"}},
+        {{code("expo"), 1.0f}, {code("wbkv"), 4000u}, {code("wbtn"), int16_t{20}}}, 5000},
+    {"variant0-quarter", "variant0", code("rtrq"),
+        {{code("gama"), "Rec.2100 Hybrid Log Gamma"}, {code("gamt"), "Rec.2020"}, {code("hlry"), u16(1)},
+            {code("gace"), u16(0)}},
+        {}, 2000},
+    {"variant1-full", "variant1", code("full"), {}, {}, 2},
+    {"variant1-half", "variant1", code("flah"),
+        {{code("gama"), "Corvantine Custom"}, {code("tcon"), 1.3f}, {code("tsat"), 0.6f}, {code("tmid"), 0.45f},
+            {code("thih"), 0.8f}, {code("tsha"), 1.2f}, {code("tvbl"), u16(1)}},
+        {}, 2000},
+    {"variant1-quarter", "variant1", code("qrtr"),
+        {{code("gama"), "Rec.709"}, {code("gamt"), "Rec.709"}, {code("gace"), u16(0)}}, {{code("expo"), -1.0f}}, 1000},
+    {"variant2-full", "variant2", code("full"), {}, {}, 2},
+    {"variant2-half", "variant2", code("half"),
+        {{code("gama"), "ACEScct"}, {code("gamt"), "ACES AP1"}, {code("csgn"), u16(5)}, {code("hlry"), u16(1)}}, {}, 2},
+    {"variant2-quarter", "variant2", code("rtrq"),
+        {{code("gama"), "Corvantine Extended Video"}, {code("gamt"), "DCI-P3 D65"}}, {{code("expo"), 0.5f}}, 2000},
+    {"variant3-full", "variant3", code("full"), {}, {}, 60},
+    {"variant3-half", "variant3", code("flah"),
+        {{code("gama"), "Linear"}, {code("gamt"), "Corvantine"}, {code("gace"), u16(0)}}, {}, 200},
+    {"variant3-quarter", "variant3", code("qrtr"), {{code("gama"), "Rec.709"}},
+        {{code("wbkv"), 4000u}, {code("wbtn"), int16_t{-20}}}, 400},
+};
+
+template <class Attributes, class Set>
+void apply(const std::vector<Setting>& settings, Attributes& attributes, Set set)
+{
+    for (const Setting& setting : settings) {
+        VARIANT value;
+        std::visit(
+            [&](auto plain) {
+                if constexpr (std::is_same_v<decltype(plain), const char*>) {
+                    setVariantText(value, plain);
+                } else {
+                    setVariant(value, plain);
+                }
+            },
+            setting.value);
+        EXPECT_EQ((attributes.*set)(setting.attribute, &value), S_OK) << std::hex << setting.attribute;
+        VariantClear(&value);
+    }
+}
+
+struct Picture16 {
+    uint32_t width = 0, height = 0;
+    std::vector<uint16_t> samples;
+};
+
+Picture16 readPpm(const std::string& path)
+{
+    std::ifstream file(path, std::ios::binary);
+    std::string magic;
+    uint32_t maximum = 0;
+    Picture16 picture;
+    file >> magic >> picture.width >> picture.height >> maximum;
+    file.get();
+    picture.samples.resize(size_t{3} * picture.width * picture.height);
+    for (uint16_t& sample : picture.samples) {
+        const int high = file.get();
+        sample = static_cast<uint16_t>(high << 8 | file.get());
+    }
+    EXPECT_TRUE(file) << path;
+    return picture;
+}
+
+class SamplePictures : public CodecTest, public testing::WithParamInterface<SamplePicture> {
+protected:
+    Picture16 develop(const SamplePicture& sample)
+    {
+        Picture16 picture;
+        callback->onRead = [&](IZelkJob*, HRESULT result, IZelkFrame* frame) {
+            ASSERT_EQ(result, S_OK);
+            IZelkClipProcessingAttributes* clipCopy = nullptr;
+            IZelkFrameProcessingAttributes* frameCopy = nullptr;
+            IZelkJob* job = nullptr;
+            clip->CloneProcessingAttributes(&clipCopy);
+            frame->CloneProcessingAttributes(&frameCopy);
+            const auto clipAttributes = Ref<IZelkClipProcessingAttributes>::take(clipCopy);
+            const auto frameAttributes = Ref<IZelkFrameProcessingAttributes>::take(frameCopy);
+            apply(sample.clipSettings, *clipAttributes, &IZelkClipProcessingAttributes::SetClipAttribute);
+            apply(sample.frameSettings, *frameAttributes, &IZelkFrameProcessingAttributes::SetFrameAttribute);
+            frame->SetResolutionScale(sample.scale);
+            frame->SetResourceFormat(code("16il"));
+            ASSERT_EQ(frame->CreateDecodeAndProcessJob(clipAttributes.get(), frameAttributes.get(), &job), S_OK);
+            EXPECT_EQ(job->Submit(), S_OK);
+            job->Release();
+        };
+        callback->onProcess = [&](IZelkJob*, HRESULT result, IZelkProcessedImage* image) {
+            ASSERT_EQ(result, S_OK);
+            void* pixels = nullptr;
+            image->GetWidth(&picture.width);
+            image->GetHeight(&picture.height);
+            image->GetResource(&pixels);
+            const auto* const first = static_cast<const uint16_t*>(pixels);
+            picture.samples.assign(first, first + size_t{3} * picture.width * picture.height);
+        };
+        const CFStringRef path = createCFString(std::string(ZELK_TEST_DATA "/") + sample.clip + ".zelk");
+        IZelkClip* opened = nullptr;
+        IZelkJob* job = nullptr;
+        EXPECT_EQ(codec->OpenClip(path, &opened), S_OK);
+        releaseCFString(path);
+        clip = Ref<IZelkClip>::take(opened);
+        EXPECT_EQ(clip->CreateReadJob(0, &job), S_OK);
+        job->Submit();
+        job->Release();
+        codec->WaitForJobs();
+        return picture;
+    }
+
+    Ref<IZelkClip> clip;
+};
+
+TEST_P(SamplePictures, ComeOutAsTheyShould)
+{
+    const SamplePicture& sample = GetParam();
+    const Picture16 expected = readPpm(std::string(ZELK_TEST_DATA "/") + sample.name + ".ppm");
+    const Picture16 picture = develop(sample);
+    ASSERT_EQ(picture.width, expected.width);
+    ASSERT_EQ(picture.height, expected.height);
+    int largest = 0;
+    size_t apart = 0;
+    for (size_t i = 0; i < expected.samples.size(); ++i) {
+        const int difference = std::abs(picture.samples[i] - expected.samples[i]);
+        largest = std::max(largest, difference);
+        apart += difference > 2;
+    }
+    EXPECT_LE(largest, sample.largestDifference);
+    EXPECT_LE(apart * 20, expected.samples.size());
+}
+
+INSTANTIATE_TEST_SUITE_P(All, SamplePictures, testing::ValuesIn(samplePictures), [](const auto& info) {
+    std::string name = info.param.name;
+    std::erase(name, '-');
+    return name;
+});
+
+} // namespace
+} // namespace zelk::test
