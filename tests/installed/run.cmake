@@ -1,0 +1,7 @@
+# Installs the library into WORK from BUILD, then builds and runs the caller beside this file with it.
+file(REMOVE_RECURSE ${WORK})
+execute_process(COMMAND_ERROR_IS_FATAL ANY COMMAND ${CMAKE_COMMAND} --install ${BUILD} --prefix ${WORK}/prefix)
+execute_process(COMMAND_ERROR_IS_FATAL ANY COMMAND ${CMAKE_COMMAND}
+    -S ${CMAKE_CURRENT_LIST_DIR} -B ${WORK}/build -D CMAKE_PREFIX_PATH=${WORK}/prefix)
+execute_process(COMMAND_ERROR_IS_FATAL ANY COMMAND ${CMAKE_COMMAND} --build ${WORK}/build)
+execute_process(COMMAND_ERROR_IS_FATAL ANY COMMAND ${WORK}/build/caller)
