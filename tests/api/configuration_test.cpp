@@ -1,0 +1,250 @@
+// Configuration, constants, pipelines and devices, as a caller finds them before he opens a clip.
+
+#include "api/resource_manager.h"
+#include "api/variant.h"
+#include "decode/plugin_manager.h"
+#include "test_caller.h"
+
+#include <array>
+
+namespace zelk::test {
+namespace {
+
+constexpr uint32_t processor = code("cpub"), metal = code("metl");
+
+std::string takeText(CFStringRef string)
+{
+    const std::string text = cfStringToString(string);
+    releaseCFString(string);
+    return text;
+}
+
+class ConfigurationTest : public CodecTest {
+protected:
+    ConfigurationTest()
+    {
+        void* found = nullptr;
+        codec->QueryInterface(IZelkConfiguration::id, &found);
+        configuration = Ref<IZelkConfiguration>::take(static_cast<IZelkConfiguration*>(found));
+        configuration->QueryInterface(IZelkConfigurationAdvanced::id, &found);
+        advanced = Ref<IZelkConfigurationAdvanced>::take(static_cast<IZelkConfigurationAdvanced*>(found));
+    }
+    ~ConfigurationTest() override
+    {
+        configuration = nullptr;
+        advanced = nullptr;
+        codec = nullptr;
+        decoderPluginManager().setPluginDirectory("./"); // unloads the back-end that a test has loaded
+    }
+
+    uint32_t pipeline()
+    {
+        uint32_t value = 0;
+        EXPECT_EQ(configuration->GetPipeline(&value, nullptr, nullptr), S_OK);
+        return value;
+    }
+
+    Ref<IZelkConfiguration> configuration;
+    Ref<IZelkConfigurationAdvanced> advanced;
+};
+
+TEST_F(ConfigurationTest, BeginsWithTheProcessorAndAllItsThreads)
+{
+    uint32_t threads = 0, most = 0, instructionSet = 0;
+    bool timeline = false, anamorphic = true, supported = false;
+    EXPECT_EQ(pipeline(), processor);
+    EXPECT_EQ(configuration->GetCpuThreadCount(&threads), S_OK);
+    EXPECT_EQ(configuration->GetMaxCpuThreadCount(&most), S_OK);
+    EXPECT_EQ(threads, most);
+    EXPECT_EQ(configuration->GetPerFrameTimeline(&timeline), S_OK);
+    EXPECT_TRUE(timeline);
+    EXPECT_EQ(configuration->GetAnamorphicFromMetadata(&anamorphic), S_OK);
+    EXPECT_FALSE(anamorphic);
+    EXPECT_EQ(advanced->GetInstructionSet(&instructionSet), S_OK);
+    EXPECT_EQ(instructionSet, code("neon"));
+    for (const uint32_t known : {processor, code("abcd"), code("cuda")}) {
+        EXPECT_EQ(configuration->IsPipelineSupported(known, &supported), S_OK);
+        EXPECT_EQ(supported, known == processor);
+    }
+}
+
+TEST_F(ConfigurationTest, RefusesWhatItDoesNotKnowAndChangesNothing)
+{
+    EXPECT_EQ(configuration->SetPipeline(code("abcd"), nullptr, nullptr), E_FAIL);
+    EXPECT_EQ(pipeline(), processor);
+    EXPECT_EQ(advanced->SetInstructionSet(code("avx2")), E_FAIL);
+    uint32_t instructionSet = 0;
+    advanced->GetInstructionSet(&instructionSet);
+    EXPECT_EQ(instructionSet, code("neon"));
+    EXPECT_EQ(configuration->GetCpuThreadCount(nullptr), E_INVALIDARG);
+    EXPECT_EQ(configuration->GetMaxCpuThreadCount(nullptr), E_POINTER);
+    EXPECT_EQ(configuration->SetFromPipelineDevice(nullptr), E_POINTER);
+}
+
+TEST_F(ConfigurationTest, KeepsTheCallersResourceManagerAcrossPipelines)
+{
+    const auto own = Ref<IZelkResourceManager>::take(new ZelkResourceManager(processor, nullptr, *factory));
+    const auto current = [&] {
+        IZelkResourceManager* manager = nullptr;
+        EXPECT_EQ(advanced->GetResourceManager(&manager), S_OK);
+        return Ref<IZelkResourceManager>::take(manager).get();
+    };
+    EXPECT_NE(current(), nullptr);
+    EXPECT_EQ(advanced->SetResourceManager(own.get()), S_OK);
+    EXPECT_EQ(configuration->SetPipeline(metal, nullptr, nullptr), S_OK);
+    EXPECT_EQ(current(), own.get());
+    EXPECT_EQ(advanced->SetResourceManager(nullptr), S_OK);
+    EXPECT_NE(current(), own.get());
+}
+
+TEST_F(ConfigurationTest, ListsTheProcessorAsTheOnlyPipelineAndDevice)
+{
+    IZelkPipelineIterator* pipelines = nullptr;
+    ASSERT_EQ(factory->CreatePipelineIterator(7, &pipelines), S_OK);
+    const auto ownedPipelines = Ref<IZelkPipelineIterator>::take(pipelines);
+    CFStringRef name = nullptr;
+    uint32_t value = 0;
+    EXPECT_EQ(pipelines->GetPipeline(&value), S_OK);
+    EXPECT_EQ(value, processor);
+    EXPECT_EQ(pipelines->GetInterop(&value), S_OK);
+    EXPECT_EQ(value, 7u);
+    EXPECT_EQ(pipelines->GetName(&name), S_OK);
+    EXPECT_EQ(takeText(name), "CPU");
+    EXPECT_EQ(pipelines->Next(), S_FALSE);
+    EXPECT_EQ(pipelines->GetPipeline(&value), E_FAIL);
+    EXPECT_EQ(pipelines->Next(), E_FAIL);
+
+    IZelkPipelineDeviceIterator* devices = nullptr;
+    IZelkPipelineDevice* device = nullptr;
+    ASSERT_EQ(factory->CreatePipelineDeviceIterator(processor, 0, &devices), S_OK);
+    const auto ownedDevices = Ref<IZelkPipelineDeviceIterator>::take(devices);
+    ASSERT_EQ(devices->CreateDevice(&device), S_OK);
+    const auto ownedDevice = Ref<IZelkPipelineDevice>::take(device);
+    EXPECT_EQ(device->GetName(&name), S_OK);
+    EXPECT_EQ(takeText(name), "NEON");
+    EXPECT_EQ(device->GetPipelineName(&name), S_OK);
+    EXPECT_EQ(takeText(name), "CPU");
+    EXPECT_EQ(device->SetInstructionSet(code("avx2")), E_FAIL);
+    EXPECT_EQ(configuration->SetFromPipelineDevice(device), S_OK);
+    EXPECT_EQ(devices->Next(), S_FALSE);
+    EXPECT_EQ(devices->CreateDevice(&device), E_FAIL);
+
+    void* found = device;
+    EXPECT_EQ(ownedDevice->QueryInterface(IZelkClip::id, &found), E_NOINTERFACE);
+    EXPECT_EQ(found, nullptr);
+}
+
+TEST_F(ConfigurationTest, AnUnknownPipelineHasNoDevices)
+{
+    IZelkPipelineDeviceIterator* devices = nullptr;
+    IZelkPipelineDevice* device = nullptr;
+    for (const uint32_t pipeline : {code("abcd"), code("cuda")}) {
+        ASSERT_EQ(factory->CreatePipelineDeviceIterator(pipeline, 0, &devices), S_OK);
+        const auto owned = Ref<IZelkPipelineDeviceIterator>::take(devices);
+        EXPECT_EQ(devices->Next(), E_FAIL);
+        EXPECT_EQ(devices->CreateDevice(&device), E_FAIL);
+    }
+}
+
+TEST_F(ConfigurationTest, ABackEndLibraryOffersItsDevicesTheDefaultFirst)
+{
+    EXPECT_EQ(decoderPluginManager().setPluginDirectory(ZELK_BACK_END_FOLDER), 1);
+    IZelkPipelineDeviceIterator* iterator = nullptr;
+    ASSERT_EQ(factory->CreatePipelineDeviceIterator(metal, 0, &iterator), S_OK);
+    auto devices = Ref<IZelkPipelineDeviceIterator>::take(iterator);
+    std::array<Ref<IZelkPipelineDevice>, 2> made;
+    for (uint32_t position = 0; position < 2; ++position) {
+        IZelkPipelineDevice* device = nullptr;
+        CFStringRef name = nullptr;
+        ASSERT_EQ(devices->CreateDevice(&device), S_OK);
+        made[position] = Ref<IZelkPipelineDevice>::take(device);
+        EXPECT_EQ(device->GetName(&name), S_OK);
+        EXPECT_EQ(takeText(name), position == 0 ? "Fast device" : "Slow device");
+        EXPECT_EQ(devices->Next(), position == 0 ? S_OK : S_FALSE);
+    }
+
+    // Its own code is no instruction set, so a caller has to choose one before the device can be used.
+    EXPECT_EQ(configuration->SetFromPipelineDevice(made[0].get()), E_FAIL);
+    EXPECT_EQ(made[0]->SetBestInstructionSet(), S_OK);
+    EXPECT_EQ(configuration->SetFromPipelineDevice(made[0].get()), S_OK);
+    uint32_t found = 0;
+    void *context = nullptr, *deviceContext = nullptr, *queue = nullptr;
+    EXPECT_EQ(configuration->GetPipeline(&found, &context, nullptr), S_OK);
+    EXPECT_EQ(made[0]->GetPipeline(&found, &deviceContext, &queue), S_OK);
+    EXPECT_EQ(found, metal);
+    EXPECT_EQ(context, deviceContext);
+    made = {}; // the configuration keeps the device whose handles it uses
+    devices = nullptr;
+    EXPECT_EQ(*static_cast<uint64_t*>(context), 1u);
+}
+
+TEST(PluginManager, LooksInABundlesLibrariesFolder)
+{
+    EXPECT_EQ(pluginDirectoryOfModule("/opt/x/"), "/opt/x/");
+    const std::string bundle = "/opt/CorvantineRawAPI.framework";
+    EXPECT_EQ(pluginDirectoryOfModule(bundle + "/"), bundle + "/Libraries/");
+    EXPECT_EQ(pluginDirectoryOfModule(bundle + "/Versions/A/"), bundle + "/Versions/A/Libraries/");
+    EXPECT_EQ(pluginDirectoryFromAddress(nullptr), "");
+}
+
+TEST(PluginManager, HasParametersAndNamesForItsBackEnds)
+{
+    DecoderPluginManager manager;
+    EXPECT_STREQ(manager.getDecoderName(ReferenceBackEnd), "Reference");
+    EXPECT_EQ(manager.getDecoderName(6), nullptr);
+    EXPECT_EQ(manager.getDecoderServices(6), nullptr);
+    EXPECT_EQ(manager.setPluginDirectory(""), 0);
+    EXPECT_EQ(manager.setPluginDirectory(static_cast<const char*>(nullptr)), 0);
+    manager.setParameter(-1, 5);
+    manager.setParameter(2, 3);
+    EXPECT_EQ(manager.getParameter(1), 1);
+    EXPECT_EQ(manager.getParameter(2), 3);
+    EXPECT_EQ(manager.getParameter(12), 0);
+    DecoderServices* const services = manager.getDecoderServices(CpuBackEnd);
+    ASSERT_NE(services, nullptr);
+    manager.unloadAll();
+    EXPECT_EQ(manager.getDecoderServices(CpuBackEnd), services);
+}
+
+TEST_F(CodecTest, ConstantsDescribeACameraWithoutAClip)
+{
+    void* found = nullptr;
+    ASSERT_EQ(codec->QueryInterface(IZelkConstants::id, &found), S_OK);
+    const auto constants = Ref<IZelkConstants>::take(static_cast<IZelkConstants*>(found));
+    const CFStringRef camera = createCFString("Corvantine Camera 05"), nobody = createCFString("Corvantine Camera 99");
+
+    VARIANT low{}, high{};
+    bool readOnly = true;
+    uint32_t count = 0;
+    EXPECT_EQ(constants->GetClipAttributeRange(camera, code("tcon"), &low, &high, &readOnly), S_OK);
+    EXPECT_EQ(low.value.f32, 0.002f);
+    EXPECT_EQ(high.value.f32, 1.998f);
+    EXPECT_FALSE(readOnly);
+    EXPECT_EQ(constants->GetClipAttributeRange(camera, code("gama"), &low, &high, &readOnly), E_INVALIDARG);
+    EXPECT_EQ(constants->GetClipAttributeRange(nobody, code("tcon"), &low, &high, &readOnly), E_INVALIDARG);
+    EXPECT_EQ(constants->GetClipAttributeRange(nullptr, code("tcon"), &low, &high, &readOnly), E_INVALIDARG);
+    EXPECT_EQ(constants->GetClipAttributeRange(nobody, code("tcon"), nullptr, &high, &readOnly), E_POINTER);
+    EXPECT_EQ(constants->GetFrameAttributeRange(camera, code("wbtn"), &low, &high, nullptr), S_OK);
+    EXPECT_EQ(low.value.s16, -150);
+
+    std::array<VARIANT, 16> names{};
+    EXPECT_EQ(constants->GetClipAttributeList(camera, code("gama"), names.data(), &count, nullptr), S_OK);
+    ASSERT_EQ(count, names.size());
+    EXPECT_EQ(cfStringToString(names[15].value.string), "ARRI LogC4");
+    for (VARIANT& name : names) VariantClear(&name);
+
+    std::array<uint32_t, 64> isos{};
+    uint32_t isoCount = isos.size();
+    EXPECT_EQ(constants->GetFrameAttributeList(camera, code("fiso"), nullptr, &count, nullptr), S_OK);
+    EXPECT_EQ(constants->GetIsoList(camera, 1, isos.data(), &isoCount, &readOnly, 1), S_OK);
+    EXPECT_EQ(isoCount, count);
+    EXPECT_TRUE(std::is_sorted(isos.begin(), isos.begin() + isoCount));
+    EXPECT_EQ(constants->GetIsoList(camera, 0, nullptr, &isoCount, &readOnly, 1), S_OK);
+    EXPECT_TRUE(readOnly);
+    EXPECT_EQ(constants->GetIsoList(camera, 1, isos.data(), nullptr, nullptr, 1), E_INVALIDARG);
+    releaseCFString(camera);
+    releaseCFString(nobody);
+}
+
+} // namespace
+} // namespace zelk::test

@@ -1,0 +1,169 @@
+// Processed images as textures, read back from an OpenGL context without a screen.
+
+#include "platform/dynamic_library.h"
+#include "test_caller.h"
+
+#include <EGL/egl.h>
+#include <EGL/eglext.h>
+#include <GL/gl.h>
+#include <array>
+#include <cstdlib>
+
+namespace zelk::test {
+namespace {
+
+// The functions of the system's EGL and OpenGL, if it has any.
+template <class Function>
+Function* find(const char* name)
+{
+    static void* const egl = openDynamicLibrary("libEGL.so.1");
+    static void* const openGL = openDynamicLibrary("libOpenGL.so.0");
+    void* const found = findDynamicSymbol(egl, name);
+    return reinterpret_cast<Function*>(found ? found : findDynamicSymbol(openGL, name));
+}
+#define CALL(function) find<decltype(function)>(#function)
+
+class OpenGLTest : public CodecTest {
+protected:
+    void SetUp() override
+    {
+        if (!CALL(eglInitialize) || !CALL(glGetTexImage)) GTEST_SKIP() << "no OpenGL library";
+        setenv("EGL_PLATFORM", "surfaceless", 1);
+        display = CALL(eglGetDisplay)(EGL_DEFAULT_DISPLAY);
+        EGLConfig config = nullptr;
+        EGLint count = 0;
+        const EGLint wanted[] = {EGL_SURFACE_TYPE, 0, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT, EGL_NONE};
+        if (!CALL(eglInitialize)(display, nullptr, nullptr) || !CALL(eglBindAPI)(EGL_OPENGL_API) ||
+            !CALL(eglChooseConfig)(display, wanted, &config, 1, &count)) {
+            GTEST_SKIP() << "no display";
+        }
+        context = CALL(eglCreateContext)(display, config, EGL_NO_CONTEXT, nullptr);
+        ASSERT_TRUE(CALL(eglMakeCurrent)(display, EGL_NO_SURFACE, EGL_NO_SURFACE, context));
+
+        IZelkPipelineDeviceIterator* devices = nullptr;
+        IZelkPipelineDevice* device = nullptr;
+        IZelkOpenGLInteropHelper* made = nullptr;
+        factory->CreatePipelineDeviceIterator(code("cpub"), 0, &devices);
+        devices->CreateDevice(&device);
+        devices->Release();
+        EXPECT_EQ(device->GetOpenGLInteropHelper(&made), S_OK);
+        device->Release();
+        helper = Ref<IZelkOpenGLInteropHelper>::take(made);
+    }
+
+    void TearDown() override
+    {
+        helper = nullptr;
+        if (!context) return;
+        CALL(eglMakeCurrent)(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+        CALL(eglDestroyContext)(display, context);
+        CALL(eglTerminate)(display);
+    }
+
+    EGLDisplay display = nullptr;
+    EGLContext context = nullptr;
+    Ref<IZelkOpenGLInteropHelper> helper;
+};
+
+// An image in the caller's memory.
+struct Image final : Object<IZelkProcessedImage> {
+    HRESULT GetWidth(uint32_t* out) override { return give(width, out); }
+    HRESULT GetHeight(uint32_t* out) override { return give(height, out); }
+    HRESULT GetResource(void** out) override { return give<void*>(pixels.data(), out); }
+    HRESULT GetResourceType(uint32_t* out) override { return give(type, out); }
+    HRESULT GetResourceFormat(uint32_t* out) override { return give(format, out); }
+    HRESULT GetResourceSizeBytes(uint32_t* out) override { return give(uint32_t(pixels.size()), out); }
+    HRESULT GetResourceContextAndCommandQueue(void**, void**) override { return S_OK; }
+
+    uint32_t width = 3, height = 2, type = code("cpub"), format = code("rgba");
+    std::vector<uint8_t> pixels;
+};
+
+// One value of 8 bits as a sample of a format.
+template <class Sample>
+Sample sampleOf(uint8_t value)
+{
+    if constexpr (std::is_same_v<Sample, uint8_t>) return value;
+    if constexpr (std::is_same_v<Sample, uint16_t>) return static_cast<uint16_t>(value * 257);
+    if constexpr (std::is_same_v<Sample, float>) return static_cast<float>(value) / 255;
+}
+
+// Pixel i has red 10 i, green 10 i + 1 and blue 10 i + 2.
+template <class Sample>
+std::vector<uint8_t> makePixels(const char* channels, bool planar)
+{
+    const size_t count = std::string_view(channels).size();
+    std::vector<Sample> samples(6 * count);
+    for (size_t pixel = 0; pixel < 6; ++pixel) {
+        for (size_t i = 0; i < count; ++i) {
+            const char channel = channels[i];
+            const auto value =
+                static_cast<uint8_t>(channel == 'a' ? 255 : 10 * pixel + std::string_view("rgb").find(channel));
+            samples[planar ? i * 6 + pixel : pixel * count + i] = sampleOf<Sample>(value);
+        }
+    }
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(samples.data());
+    return {bytes, bytes + samples.size() * sizeof(Sample)};
+}
+
+TEST_F(OpenGLTest, EveryFormatArrivesWithTheRightPixels)
+{
+    const struct {
+        uint32_t format;
+        std::vector<uint8_t> pixels;
+    } images[] = {
+        {code("rgba"), makePixels<uint8_t>("rgba", false)},
+        {code("bgra"), makePixels<uint8_t>("bgra", false)},
+        {code("16il"), makePixels<uint16_t>("rgb", false)},
+        {code("16al"), makePixels<uint16_t>("rgba", false)},
+        {code("16la"), makePixels<uint16_t>("bgra", false)},
+        {code("16pl"), makePixels<uint16_t>("rgb", true)},
+        {code("f32s"), makePixels<float>("rgb", false)},
+        {code("f32p"), makePixels<float>("rgb", true)},
+        {code("f32a"), makePixels<float>("bgra", false)},
+    };
+    CALL(glPixelStorei)(GL_UNPACK_ALIGNMENT, 8); // the caller's own, which must not matter and must stay
+    CALL(glPixelStorei)(GL_UNPACK_SKIP_PIXELS, 1);
+    for (const auto& row : images) {
+        Image image;
+        image.format = row.format;
+        image.pixels = row.pixels;
+        uint32_t texture = 0, target = 0;
+        ASSERT_EQ(helper->SetImage(&image, &texture, &target), S_OK) << std::hex << row.format;
+        EXPECT_EQ(target, uint32_t(GL_TEXTURE_2D));
+        std::array<uint8_t, 24> shown{};
+        CALL(glBindTexture)(target, texture);
+        CALL(glGetTexImage)(target, 0, GL_RGBA, GL_UNSIGNED_BYTE, shown.data());
+        EXPECT_EQ(std::vector(shown.begin(), shown.end()), images[0].pixels) << std::hex << row.format;
+    }
+    GLint alignment = 0;
+    CALL(glGetIntegerv)(GL_UNPACK_ALIGNMENT, &alignment);
+    EXPECT_EQ(alignment, 8);
+}
+
+TEST_F(OpenGLTest, TwoTexturesTakeTurns)
+{
+    Image image;
+    image.pixels = makePixels<uint8_t>("rgba", false);
+    std::array<uint32_t, 3> textures{};
+    uint32_t target = 0;
+    for (uint32_t& texture : textures) EXPECT_EQ(helper->SetImage(&image, &texture, &target), S_OK);
+    EXPECT_NE(textures[0], textures[1]);
+    EXPECT_EQ(textures[0], textures[2]);
+
+    image.type = code("metb"); // memory of a device that this texture can't reach
+    EXPECT_EQ(helper->SetImage(&image, textures.data(), &target), E_FAIL);
+    EXPECT_EQ(helper->SetImage(nullptr, textures.data(), &target), E_POINTER);
+}
+
+TEST_F(OpenGLTest, FailsWithoutACurrentContext)
+{
+    CALL(eglMakeCurrent)(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
+    Image image;
+    image.pixels = makePixels<uint8_t>("rgba", false);
+    uint32_t texture = 0, target = 0;
+    EXPECT_EQ(helper->SetImage(&image, &texture, &target), E_FAIL);
+}
+
+} // namespace
+} // namespace zelk::test
