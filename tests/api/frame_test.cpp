@@ -21,57 +21,13 @@ struct ForeignFrameAttributes final : Object<IZelkFrameProcessingAttributes> {
     HRESULT GetIsoList(uint32_t*, uint32_t*, bool*) override { return S_OK; }
 };
 
-template <class Interface>
-Ref<Interface> query(IUnknown& object)
-{
-    void* found = nullptr;
-    EXPECT_EQ(object.QueryInterface(Interface::id, &found), S_OK);
-    return Ref<Interface>::take(static_cast<Interface*>(found));
-}
-
 class FrameTest : public CodecTest {
 protected:
-    static Ref<IZelkClip> openClip(ZelkCodec& codec, const std::string& path)
-    {
-        const CFStringRef string = createCFString(path);
-        IZelkClip* clip = nullptr;
-        EXPECT_EQ(codec.OpenClip(string, &clip), S_OK) << path;
-        releaseCFString(string);
-        return Ref<IZelkClip>::take(clip);
-    }
     static Ref<IZelkClip> openSample(ZelkCodec& codec, const char* name)
     {
         return openClip(codec, std::string(ZELK_TEST_DATA "/") + name + ".zelk");
     }
     Ref<IZelkClip> openSample(const char* name) { return openSample(*codec, name); }
-
-    // Submits the job, lets go of it and waits for what the callback says.
-    HRESULT finish(IZelkJob* job)
-    {
-        HRESULT reported = E_NOTIMPL;
-        frame = nullptr;
-        image = nullptr;
-        callback->onRead = [&](IZelkJob*, HRESULT result, IZelkFrame* read) {
-            reported = result;
-            frame = read;
-        };
-        callback->onDecode = [&](IZelkJob*, HRESULT result) { reported = result; };
-        callback->onProcess = [&](IZelkJob*, HRESULT result, IZelkProcessedImage* processed) {
-            reported = result;
-            image = processed;
-        };
-        const HRESULT submitted = job->Submit();
-        job->Release();
-        codec->WaitForJobs();
-        return submitted == S_OK ? reported : submitted;
-    }
-
-    HRESULT read(IZelkClip& clip, uint64_t index)
-    {
-        IZelkJob* job = nullptr;
-        const HRESULT result = clip.CreateReadJob(index, &job);
-        return result == S_OK ? finish(job) : result;
-    }
 
     HRESULT develop(
         IZelkClipProcessingAttributes* clipAttributes = nullptr, IZelkFrameProcessingAttributes* attributes = nullptr)
@@ -96,9 +52,6 @@ protected:
         const auto* const bytes = static_cast<const uint8_t*>(resource);
         return {bytes, bytes + size_t{width} * height * bytesPerPixel(format)};
     }
-
-    Ref<IZelkFrame> frame;
-    Ref<IZelkProcessedImage> image;
 };
 
 TEST_F(FrameTest, EveryScaleAndFormatGivesAPictureOfItsSize)

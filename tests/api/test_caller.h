@@ -6,6 +6,7 @@
 
 #include <functional>
 #include <gtest/gtest.h>
+#include <string>
 
 namespace zelk::test {
 
@@ -33,8 +34,14 @@ public:
     {
         if (onTrim) onTrim(job, result);
     }
-    void SidecarParseWarning(IZelkClip*, CFStringRef, uint64_t, CFStringRef) override {}
-    void SidecarParseError(IZelkClip*, CFStringRef, uint64_t, CFStringRef) override {}
+    void SidecarParseWarning(IZelkClip* clip, CFStringRef path, uint64_t line, CFStringRef message) override
+    {
+        if (onSidecarWarning) onSidecarWarning(clip, path, line, message);
+    }
+    void SidecarParseError(IZelkClip* clip, CFStringRef path, uint64_t line, CFStringRef message) override
+    {
+        if (onSidecarError) onSidecarError(clip, path, line, message);
+    }
     void PreparePipelineComplete(void* userData, HRESULT result) override
     {
         if (onPrepare) onPrepare(userData, result);
@@ -47,16 +54,65 @@ public:
     std::function<void(IZelkJob*, HRESULT, IZelkProcessedImage*)> onProcess;
     std::function<void(IZelkJob*, float)> onTrimProgress;
     std::function<void(IZelkJob*, HRESULT)> onTrim;
+    std::function<void(IZelkClip*, CFStringRef, uint64_t, CFStringRef)> onSidecarWarning;
+    std::function<void(IZelkClip*, CFStringRef, uint64_t, CFStringRef)> onSidecarError;
     std::function<void(void*, HRESULT)> onPrepare;
 };
+
+template <class Interface>
+Ref<Interface> query(IUnknown& object)
+{
+    void* found = nullptr;
+    EXPECT_EQ(object.QueryInterface(Interface::id, &found), S_OK);
+    return Ref<Interface>::take(static_cast<Interface*>(found));
+}
+
+inline Ref<IZelkClip> openClip(IZelkCodec& codec, const std::string& path)
+{
+    const CFStringRef string = createCFString(path);
+    IZelkClip* clip = nullptr;
+    EXPECT_EQ(codec.OpenClip(string, &clip), S_OK) << path;
+    releaseCFString(string);
+    return Ref<IZelkClip>::take(clip);
+}
 
 class CodecTest : public testing::Test {
 protected:
     CodecTest() { codec->SetCallback(callback.get()); }
 
+    // Submits the job, lets go of it and waits for what the callback says.
+    HRESULT finish(IZelkJob* job)
+    {
+        HRESULT reported = E_NOTIMPL;
+        frame = nullptr;
+        image = nullptr;
+        callback->onRead = [&](IZelkJob*, HRESULT result, IZelkFrame* read) {
+            reported = result;
+            frame = read;
+        };
+        callback->onDecode = callback->onTrim = [&](IZelkJob*, HRESULT result) { reported = result; };
+        callback->onProcess = [&](IZelkJob*, HRESULT result, IZelkProcessedImage* processed) {
+            reported = result;
+            image = processed;
+        };
+        const HRESULT submitted = job->Submit();
+        job->Release();
+        codec->WaitForJobs();
+        return submitted == S_OK ? reported : submitted;
+    }
+
+    HRESULT read(IZelkClip& clip, uint64_t index)
+    {
+        IZelkJob* job = nullptr;
+        const HRESULT result = clip.CreateReadJob(index, &job);
+        return result == S_OK ? finish(job) : result;
+    }
+
     const Ref<IZelkFactory> factory = Ref<IZelkFactory>::take(CreateCorvantineRawFactoryInstance());
     const Ref<TestCallback> callback = Ref<TestCallback>::take(new TestCallback);
     Ref<ZelkCodec> codec = Ref<ZelkCodec>::take(new ZelkCodec(*factory));
+    Ref<IZelkFrame> frame; // of the last read
+    Ref<IZelkProcessedImage> image;
 };
 
 } // namespace zelk::test
