@@ -115,11 +115,13 @@ HRESULT ZelkCodec::startPreparation(
     if (pipeline != configured) return E_INVALIDARG;
 
     const std::pair queue(context, commandQueue);
-    {
+    const HRESULT entered = guarded([&] {
         const std::lock_guard lock(preparationMutex);
         if (std::ranges::count(preparations, queue)) return S_FALSE;
         preparations.push_back(queue);
-    }
+        return S_OK;
+    });
+    if (entered != S_OK) return entered;
     beginWork();
     const auto end = [=, this] {
         {
@@ -128,7 +130,7 @@ HRESULT ZelkCodec::startPreparation(
         }
         endWork();
     };
-    const HRESULT result = guarded([&] {
+    const HRESULT started = guarded([&] {
         startCodecThread(*this, "zelk-prepare", [=, this](std::stop_token) mutable {
             const HRESULT result = guarded([&] { return prepare(pipeline, context, commandQueue); });
             if (const Ref<IZelkCallback> current = currentCallback()) {
@@ -139,8 +141,8 @@ HRESULT ZelkCodec::startPreparation(
         }).detach();
         return S_OK;
     });
-    if (result < 0) end();
-    return result;
+    if (started != S_OK) end();
+    return started;
 }
 
 HRESULT ZelkCodec::prepare(uint32_t pipeline, void* context, void* commandQueue)
@@ -173,14 +175,14 @@ void ZelkCodec::beginWork()
 
 void ZelkCodec::endWork()
 {
-    uint32_t referencesLeft;
+    bool wasLastReference;
     {
         const std::lock_guard lock(pendingMutex);
         --pendingJobs;
-        referencesLeft = --references;
-        if (referencesLeft > 0) pendingChanged.notify_all();
+        wasLastReference = --references == 0;
+        pendingChanged.notify_all();
     }
-    if (referencesLeft == 0) destroy();
+    if (wasLastReference) destroy();
 }
 
 HRESULT ZelkCodec::createProcessingJob(IZelkJob** job, IZelkFrame* frame, uint32_t jobFlags, JobProcessingMode mode,

@@ -9,8 +9,6 @@ namespace zelk {
 
 namespace {
 
-constexpr uint32_t mappedForAll = 3; // access of a mapping, as back-ends know it
-
 JobBuffer ownedBuffer(void* pointer, uint32_t size, JobBufferKind kind)
 {
     return pointer ? JobBuffer{pointer, nullptr, size, kind} : JobBuffer{};

@@ -10,20 +10,14 @@
 
 namespace zelk {
 
-namespace {
-
-// Access of a mapping, as back-ends know it.
-constexpr uint32_t mappedForReading = 1;
-constexpr uint32_t mappedForAll = 3;
-
-} // namespace
-
 void PipelineContext::setUp(ZelkConfiguration& configuration)
 {
+    // The caller may be replacing the manager just now; then it counts as his.
     IZelkResourceManager* manager = nullptr;
-    configuration.GetResourceManager(&manager);
-    resourceManager = Ref<IZelkResourceManager>::take(manager);
     ownsResourceManager = configuration.ownsResourceManagerFlag();
+    configuration.GetResourceManager(&manager);
+    ownsResourceManager = ownsResourceManager && configuration.ownsResourceManagerFlag();
+    resourceManager = Ref<IZelkResourceManager>::take(manager);
 
     uint32_t instructionSet = 0;
     configuration.GetCpuThreadCount(&cpuThreadCount);

@@ -14,12 +14,16 @@ class ZelkConfiguration;
 
 constexpr uint64_t cpuBufferAlignment = 32; // of decoded planes and pictures in host memory
 
+// Access of a mapping, as back-ends know it.
+constexpr uint32_t mappedForReading = 1;
+constexpr uint32_t mappedForAll = 3;
+
 inline bool isAligned(const JobBuffer& buffer, uint64_t alignment)
 {
     return reinterpret_cast<uintptr_t>(buffer.pointer) % alignment == 0;
 }
 
-// Back-end libraries call the virtual operations, so their order is fixed.
+// Back-end libraries call the virtual operations and read the fields, so the order of both is fixed.
 class PipelineContext {
 public:
     virtual ~PipelineContext() = default;
@@ -27,7 +31,7 @@ public:
     virtual void releaseResource(void* context, void* commandQueue, void* resource);
     virtual void flush(void* context, void* commandQueue); // frees what the library's own manager keeps for reuse
 
-    // Takes over what the configuration says now.
+    // Takes over what the configuration says now. Nothing else changes the fields.
     void setUp(ZelkConfiguration& configuration);
 
     // Host memory from the resource manager, in whole pages; null when there is none.
@@ -39,22 +43,19 @@ public:
     // The same, and empties the rest.
     void releaseBufferSet(JobBufferSet& buffers);
 
-    // All below changes in setUp alone.
+    struct ReleasePipeline {
+        void operator()(DecoderPipeline* pipeline) const { pipeline->release(); }
+    };
+
+    Ref<IZelkResourceManager> resourceManager;
     DecoderServices* services = nullptr;
+    std::unique_ptr<DecoderPipeline, ReleasePipeline> decoderPipeline; // none for "cpub"
     InstructionSetServices* instructionSetServices = nullptr;
     void* context = nullptr;
     void* commandQueue = nullptr;
     uint32_t pipeline = code("cpub");
     uint32_t resourceType = code("cpub");
     uint32_t cpuThreadCount = 0;
-
-    struct ReleasePipeline {
-        void operator()(DecoderPipeline* pipeline) const { pipeline->release(); }
-    };
-    std::unique_ptr<DecoderPipeline, ReleasePipeline> decoderPipeline; // none for "cpub"
-
-private:
-    Ref<IZelkResourceManager> resourceManager;
     bool ownsResourceManager = false;
 };
 

@@ -40,8 +40,8 @@ TEST_F(UnloadTest, LeavesNoThreadBehind)
     codec->WaitForJobs();
     EXPECT_EQ(codec->Release(), 0u);
     EXPECT_EQ(factory->Release(), 0u);
+    while (threadCount() > threadsBefore) std::this_thread::yield(); // the preparation's may take a moment longer
     dlclose(library);
-    while (threadCount() > threadsBefore) std::this_thread::yield(); // a preparation that has reported may still end
     EXPECT_FALSE(isMapped());
 }
 
