@@ -9,8 +9,19 @@
 #include <array>
 #include <cstdlib>
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
+
 namespace zelk::test {
 namespace {
+
+// The driver keeps some memory for ever, which is not this library's leak.
+struct DriverMemory {
+#ifdef __SANITIZE_ADDRESS__
+    __lsan::ScopedDisabler ignored;
+#endif
+};
 
 // The functions of the system's EGL and OpenGL, if it has any.
 template <class Function>
@@ -27,6 +38,7 @@ class OpenGLTest : public CodecTest {
 protected:
     void SetUp() override
     {
+        const DriverMemory memory;
         if (!CALL(eglInitialize) || !CALL(glGetTexImage)) GTEST_SKIP() << "no OpenGL library";
         setenv("EGL_PLATFORM", "surfaceless", 1);
         display = CALL(eglGetDisplay)(EGL_DEFAULT_DISPLAY);
