@@ -6,10 +6,12 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <exception>
 
 int main(int argumentCount, char** arguments)
 try {
+    using namespace zelk;
     using namespace zelk::test;
     if (argumentCount < 2) {
         std::fprintf(stderr, "make_sample_clip CLIP [FRAMES [WIDTH HEIGHT]]\n");
@@ -19,11 +21,25 @@ try {
         return static_cast<uint32_t>(place < argumentCount ? std::atoi(arguments[place]) : otherwise);
     };
     ClipSettings clip{.frames = number(2, 24), .width = number(3, 1920), .height = number(4, 1080)};
+    clip.metadata = {textItem("reel_name", "A001"), textItem("scene", "Hills"), textItem("lens_type", "Prime 35 mm")};
+    clip.frameMetadata = [](uint32_t) {
+        ZelkMetadataPerFrameRecord record = defaultFrameMetadata;
+        record.sensorRate[0] = 24;
+        record.asShotKelvin = 5500;
+        record.analogGain = 1;
+        std::strcpy(record.shutterValue, "180 degrees");
+        std::strcpy(record.aperture, "f4.0");
+        std::strcpy(record.focalLength, "35 mm");
+        return record;
+    };
     clip.frame = [&](uint32_t frame) {
         std::printf("\rEncoding frame %u of %u", frame + 1, clip.frames);
         std::fflush(stdout);
-        const float time = static_cast<float>(frame) / static_cast<float>(clip.timeScale);
-        return encodeFrame({.width = clip.width, .height = clip.height}, movingScene(time));
+        const Picture scene = movingScene(static_cast<float>(frame) / static_cast<float>(clip.timeScale));
+        return encodeFrame({.width = clip.width, .height = clip.height}, [&](float x, float y) {
+            const Light light = scene(x, y);
+            return Light{0.7f * light.red, light.green, 0.53f * light.blue}; // as the sensor sees daylight
+        });
     };
     writeClip(arguments[1], clip);
     std::printf("\r%s: %u frames of %u x %u\n", arguments[1], clip.frames, clip.width, clip.height);
