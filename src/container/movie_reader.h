@@ -58,7 +58,7 @@ enum FrameReadFlags : uint32_t {
 };
 
 struct ZelkFrameSample {
-    uint64_t frame = 0;      // the one that was found
+    uint64_t frame = 0;      // the one that was found; with nothing to show yet, the next one of its part
     uint32_t frameCount = 0; // how many frames of its part it is shown for
     uint32_t part = 0;
     uint64_t fileOffset = 0;
