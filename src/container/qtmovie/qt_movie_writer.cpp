@@ -91,7 +91,6 @@ void QTMovieWriter::open(const char* path, uint32_t timeScale, uint64_t openFlag
     movieTimeScale = timeScale;
     creationTime = currentMovieTime();
     dataPosition = roundUp(flags & isoForm ? 44 : 40, sectorSize);
-    file.truncate(int64_t(dataPosition));
 
     constexpr uint32_t normalRate = 0x10000;
     constexpr uint16_t normalVolume = 0x100;
@@ -99,6 +98,7 @@ void QTMovieWriter::open(const char* path, uint32_t timeScale, uint64_t openFlag
     movieHeader = &builder.addAtom(builder.root(), fourCharacterCode("mvhd"),
         joinBytes(uint32_t(0), creationTime, creationTime, movieTimeScale, uint32_t(0), normalRate, normalVolume,
             Bytes(10), unityMatrix(), Bytes(24), nextTrackId));
+    file.truncate(int64_t(dataPosition)); // may fail, and then the file is still finished
 }
 
 uint32_t QTMovieWriter::addTrack(const SampleDescription& description, TrackDelegate* delegate)
