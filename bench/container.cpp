@@ -1,7 +1,10 @@
 // How fast clips open, frames are found and their bytes are read, beside plain reads of the same file.
 
 #include "clip_maker.h"
+#include "container/movie_reader.h"
 #include "container/qtmovie/qt_movie_reader.h"
+#include "decode/frame_header.h"
+#include "platform/memory.h"
 #include "temporary_folder.h"
 
 #include <benchmark/benchmark.h>
@@ -14,9 +17,9 @@ using zelk::test::Bytes;
 
 const zelk::test::TemporaryFolder folder;
 
-std::string makeClip(const char* name, zelk::test::ClipSettings settings, size_t frameBytes)
+std::string makeClip(const char* name, zelk::test::ClipSettings settings, const Bytes& frame)
 {
-    settings.frame = [frame = Bytes(frameBytes)](uint32_t) { return frame; };
+    settings.frame = [frame](uint32_t) { return frame; };
     settings.sound = {};
     settings.motion = {};
     const std::string path = folder / name;
@@ -28,7 +31,7 @@ constexpr uint32_t longClipFrames = 100000;
 
 const std::string& longClip()
 {
-    static const std::string path = makeClip("long.zelk", {.frames = longClipFrames, .alignment = 64}, 64);
+    static const std::string path = makeClip("long.zelk", {.frames = longClipFrames, .alignment = 64}, Bytes(64));
     return path;
 }
 
@@ -38,7 +41,7 @@ const std::string& clipWithGaps()
     static const std::string path = [] {
         zelk::test::ClipSettings settings{.frames = longClipFrames, .alignment = 64};
         for (uint32_t frame = 2; frame < longClipFrames; frame += 3) settings.droppedFrames.insert(frame);
-        return makeClip("gaps.zelk", settings, 64);
+        return makeClip("gaps.zelk", settings, Bytes(64));
     }();
     return path;
 }
@@ -48,7 +51,9 @@ constexpr size_t frameBytes = 1 << 20;
 
 const std::string& largeFrames()
 {
-    static const std::string path = makeClip("large.zelk", {.frames = readFrames}, frameBytes - 256);
+    constexpr size_t tileBytes = frameBytes - zelk::maxFrameMetadataSize - zelk::frameHeaderSize;
+    static const std::string path =
+        makeClip("large.zelk", {.frames = readFrames}, zelk::test::placeholderFrame(384, 216, 0, tileBytes));
     return path;
 }
 
@@ -63,6 +68,18 @@ void openAndFindLastFrame(benchmark::State& state, const std::string& (*clip)())
 }
 BENCHMARK_CAPTURE(openAndFindLastFrame, even, longClip)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(openAndFindLastFrame, withGaps, clipWithGaps)->Unit(benchmark::kMicrosecond);
+
+void openClip(benchmark::State& state, const std::string& (*clip)())
+{
+    const std::string& path = clip();
+    for (auto _ : state) {
+        zelk::ZelkMovieReader reader;
+        reader.open(path, nullptr);
+        benchmark::DoNotOptimize(reader.info().frameCount);
+    }
+}
+BENCHMARK_CAPTURE(openClip, even, longClip)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(openClip, withGaps, clipWithGaps)->Unit(benchmark::kMicrosecond);
 
 void findRandomFrame(benchmark::State& state, const std::string& (*clip)())
 {
@@ -84,6 +101,21 @@ void readEveryFrame(benchmark::State& state)
     state.SetBytesProcessed(int64_t(state.iterations() * readFrames * frameBytes));
 }
 BENCHMARK(readEveryFrame)->Unit(benchmark::kMillisecond);
+
+// As a frame is read to be decoded.
+void readEveryClipFrame(benchmark::State& state)
+{
+    zelk::ZelkMovieReader reader;
+    reader.open(largeFrames(), nullptr);
+    const uint64_t size = frameBytes + zelk::systemPageSize();
+    const auto buffer = zelk::makeAlignedBuffer<uint8_t>(size, zelk::systemPageSize());
+    zelk::ZelkMetadataPerFrameRecord record;
+    for (auto _ : state)
+        for (uint32_t frame = 0; frame < readFrames; ++frame)
+            reader.readFrame(frame, &record, {buffer.get(), size}, zelk::convertedFrameHeader);
+    state.SetBytesProcessed(int64_t(state.iterations() * readFrames * frameBytes));
+}
+BENCHMARK(readEveryClipFrame)->Unit(benchmark::kMillisecond);
 
 void readPlainly(benchmark::State& state)
 {

@@ -79,7 +79,7 @@ TEST_F(DamagedClip, IsRefusedWithAReason)
             EXPECT_STREQ(error.what(), item.reason);
         }
     }
-    EXPECT_THROW(openClip(directory / "missing.zelk"), std::system_error);
+    EXPECT_THROW(openClip(folder / "missing.zelk"), std::system_error);
 }
 
 // One frame can't be read; the clip and its other frames can.
@@ -231,13 +231,10 @@ TEST_F(DamagedClip, AnswersOrThrowsWhereverItIsCut)
     }
 }
 
-// Breaks small clips at random. ZELK_FUZZ_ROUNDS asks for more of it, ZELK_FUZZ_SEED for one clip again.
+// Breaks small clips at random; ZELK_FUZZ_ROUNDS asks for more of it. A clip that crashes the reader stays in the
+// temporary directory.
 TEST_F(DamagedClip, AnswersOrThrowsWhateverIsBroken)
 {
-    const auto number = [](const char* variable, uint32_t usual) {
-        const char* value = std::getenv(variable);
-        return value ? uint32_t(std::strtoul(value, nullptr, 10)) : usual;
-    };
     const ClipSettings settings[] = {
         {.frames = 6, .alignment = 64, .framesPerChunk = 4},
         {.frames = 6, .timeScale = 24000, .frameDuration = 1001, .droppedFrames = {0, 3}, .parts = 2, .alignment = 64},
@@ -252,7 +249,7 @@ TEST_F(DamagedClip, AnswersOrThrowsWhateverIsBroken)
             .compositionOffsets = {0, 2, -1, 1, 0, 0},
             .syncSamples = {1, 4}},
     };
-    const auto pathOf = [&](size_t kind) { return directory / (std::to_string(kind) + ".zelk"); };
+    const auto pathOf = [&](size_t kind) { return folder / (std::to_string(kind) + ".zelk"); };
     std::vector<Bytes> clips;
     for (const ClipSettings& clip : settings) {
         const auto clipPath = pathOf(clips.size());
@@ -260,16 +257,15 @@ TEST_F(DamagedClip, AnswersOrThrowsWhateverIsBroken)
         clips.push_back(readFile(clipPath));
     }
 
-    const uint32_t seed = number("ZELK_FUZZ_SEED", 0);
-    const uint32_t rounds = seed != 0 ? 1 : number("ZELK_FUZZ_ROUNDS", 4000);
+    const char* wanted = std::getenv("ZELK_FUZZ_ROUNDS");
+    const uint32_t rounds = wanted ? uint32_t(std::strtoul(wanted, nullptr, 10)) : 4000;
+    std::minstd_rand random;
     for (uint32_t round = 0; round < rounds; ++round) {
-        RecordProperty("seed", int(seed + round));
-        std::minstd_rand random(seed + round + 1);
         const size_t kind = random() % clips.size();
         Bytes clip = clips[kind];
         const size_t header = findAtom(clips[kind], "moov");
         for (uint32_t changes = 1 + random() % 6; changes != 0; --changes) {
-            // Nearly always in the movie header, where numbers stand in fours.
+            // Nearly always in the movie header.
             const size_t start = random() % 8 == 0 ? 0 : header;
             const size_t position = start + random() % (std::min(clip.size() - start, size_t(6000)) - 4);
             constexpr uint32_t telling[] = {0, 1, 2, 7, 8, 16, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};

@@ -460,9 +460,9 @@ TEST_F(ClipReader, LooksForFurtherParts)
     setPart("2");
     EXPECT_EQ(openClip(path)->info().partCount, 2u);
 
-    writeClip(directory / "other.zelk", {.timeScale = 25});
-    std::filesystem::copy_file(directory / "other.zelk", path.string() + "3"); // another rate: passed over
-    EXPECT_THROW(openClip(path), std::invalid_argument);                       // but now the fourth counts
+    writeClip(folder / "other.zelk", {.timeScale = 25});
+    std::filesystem::copy_file(folder / "other.zelk", path.string() + "3"); // another rate: passed over
+    EXPECT_THROW(openClip(path), std::invalid_argument);                    // but now the fourth counts
     std::filesystem::remove(path.string() + "4");
     EXPECT_EQ(openClip(path)->info().partCount, 2u);
 

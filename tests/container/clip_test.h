@@ -1,29 +1,20 @@
-// For tests of whole clips: a directory that goes away with the test, and frames read as callers read them.
+// For tests of whole clips: a place for them, and frames read as callers read them.
 
 #pragma once
 
 #include "clip_maker.h"
 #include "container/movie_reader.h"
 #include "platform/memory.h"
+#include "temporary_folder.h"
 
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <memory>
-#include <unistd.h>
 
 namespace zelk::test {
 
 class ClipTest : public testing::Test {
 protected:
-    ClipTest()
-    {
-        const std::string name = testing::UnitTest::GetInstance()->current_test_info()->name();
-        directory = std::filesystem::temp_directory_path() / ("zelk-" + name + "-" + std::to_string(getpid()));
-        std::filesystem::create_directories(directory);
-        path = directory / "clip.zelk";
-    }
-    ~ClipTest() override { std::filesystem::remove_all(directory); }
-
     static std::unique_ptr<ZelkMovieReader> openClip(const std::filesystem::path& path)
     {
         auto reader = std::make_unique<ZelkMovieReader>();
@@ -36,8 +27,8 @@ protected:
         return openClip(path);
     }
 
-    std::filesystem::path directory;
-    std::filesystem::path path;
+    const TemporaryFolder folder;
+    const std::filesystem::path path = folder / "clip.zelk";
 };
 
 // Room for a sample wherever it begins in a page.

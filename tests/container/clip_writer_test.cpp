@@ -45,7 +45,7 @@ public:
 
 class ClipWriter : public ClipTest {
 protected:
-    std::filesystem::path copyPath = directory / "copy.zelk";
+    std::filesystem::path copyPath = folder / "copy.zelk";
     Allocator allocator;
 };
 
@@ -225,7 +225,7 @@ TEST_F(ClipWriter, RefusesWhatDoesNotFit)
     EXPECT_THROW(writer.writeFrame(1, 1, defaultFrameMetadata, frame, 2), std::invalid_argument);
     EXPECT_EQ(allocator.releasedFrames[2], 1);
 
-    std::filesystem::path taken = directory / "taken.zelk";
+    std::filesystem::path taken = folder / "taken.zelk";
     writeFile(taken, {1, 2, 3});
     EXPECT_THROW(ZelkMovieWriter(allocator).open(taken, 24), std::system_error);
     EXPECT_EQ(readFile(taken), Bytes({1, 2, 3}));
@@ -254,7 +254,7 @@ private:
 TEST_F(ClipWriter, SaysWhenTheDiskIsFull)
 {
     // Room for nothing, for some frames, and for all of them but not for the header.
-    for (const uint64_t room : {60000u, 165000u}) {
+    for (const uint64_t room : {2000u, 60000u, 165000u}) {
         SCOPED_TRACE(room);
         std::filesystem::remove(copyPath);
         allocator.releasedFrames.clear();
