@@ -9,7 +9,7 @@ namespace {
 std::optional<uint32_t> indexOfCode(uint32_t anamorphic)
 {
     for (uint32_t index = 0; index < anamorphicRatios.size(); ++index) {
-        if (anamorphicRatios[index].override == anamorphic) return index;
+        if (anamorphicRatios[index].setting == anamorphic) return index;
     }
     return {};
 }
@@ -33,14 +33,12 @@ std::optional<uint32_t> overriddenAnamorphicIndex(IZelkAnamorphicOverride* anamo
 
 HRESULT ZelkAnamorphicOverride::GetOverride(uint32_t* anamorphic)
 {
-    if (!anamorphic) return E_POINTER;
-    *anamorphic = override;
-    return S_OK;
+    return give(setting.load(), anamorphic);
 }
 
 HRESULT ZelkAnamorphicOverride::SetOverride(uint32_t anamorphic)
 {
-    if (anamorphic == code("dflt") || indexOfCode(anamorphic)) override = anamorphic;
+    if (anamorphic == code("dflt") || indexOfCode(anamorphic)) setting = anamorphic;
     return S_OK;
 }
 

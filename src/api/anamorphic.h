@@ -5,14 +5,13 @@
 #include "api/object.h"
 
 #include <array>
-#include <mutex>
 #include <optional>
 
 namespace zelk {
 
 struct AnamorphicRatio {
-    uint32_t override; // `ZelkAnamorphic` code
-    const char* text;  // in metadata
+    uint32_t setting; // of an override
+    const char* text; // in metadata
     uint32_t divisor;
     uint32_t multiplier;
 
@@ -37,13 +36,13 @@ std::optional<uint32_t> overriddenAnamorphicIndex(IZelkAnamorphicOverride* anamo
 
 class ZelkAnamorphicOverride final : public Object<IZelkAnamorphicOverride> {
 public:
-    explicit ZelkAnamorphicOverride(uint32_t override = code("dflt")) : override(override) {}
+    explicit ZelkAnamorphicOverride(uint32_t setting = code("dflt")) : setting(setting) {}
 
     HRESULT GetOverride(uint32_t* anamorphic) override;
     HRESULT SetOverride(uint32_t anamorphic) override;
 
 private:
-    std::atomic<uint32_t> override;
+    std::atomic<uint32_t> setting;
 };
 
 } // namespace zelk

@@ -1,4 +1,4 @@
-// The tables of ranges, and the lists that a camera offers.
+// The table of attributes, and the lists that a camera offers.
 
 #include "api/attributes.h"
 
@@ -14,7 +14,24 @@ namespace {
 
 using enum ZelkMetadataKey;
 
-constexpr RangedClipAttribute clipRanges[] = {
+// An attribute that can be set, and the key that keeps it. The bounds of a range are allowed values themselves.
+template <class Key>
+struct Attribute {
+    uint32_t attribute;
+    Key key;
+    uint32_t rangeType = VariantTypeEmpty; // without a range
+    float low = 0, high = 0;
+};
+
+constexpr Attribute<ZelkMetadataKey> clipAttributes[] = {
+    {code("gama"), ViewingGamma},
+    {code("gamt"), ViewingGamut},
+    {code("lutm"), Post3DLutMode},
+    {code("csgn"), ViewingCvngen},
+    {code("scln"), Post3DLutSidecarName},
+    {code("sclt"), Post3DLutSidecarTitle},
+    {code("scls"), Post3DLutSidecarSize},
+    {code("scld"), Post3DLutSidecarData},
     {code("hlry"), HighlightRecovery, VariantTypeU16, 0, 1},
     {code("gace"), GamutCompressionEnable, VariantTypeU16, 0, 1},
     {code("tcon"), ToneCurveContrast, VariantTypeFloat32, 0.002f, 1.998f},
@@ -27,17 +44,18 @@ constexpr RangedClipAttribute clipRanges[] = {
     {code("tvbl"), ToneCurveVideoBlackLevel, VariantTypeU16, 0, 1},
 };
 
-constexpr RangedFrameAttribute frameRanges[] = {
+constexpr Attribute<ZelkMetadataPerFrameKey> frameAttributes[] = {
+    {code("fiso"), ZelkMetadataPerFrameKey::Iso},
     {code("wbkv"), ZelkMetadataPerFrameKey::WhiteBalanceKelvin, VariantTypeU32, 2000, 50000},
     {code("wbtn"), ZelkMetadataPerFrameKey::WhiteBalanceTint, VariantTypeS16, -150, 150},
     {code("expo"), ZelkMetadataPerFrameKey::Exposure, VariantTypeFloat32, -5, 5},
 };
 
-template <class Row, size_t count, class Member, class Value>
-const Row* findRow(const Row (&rows)[count], Member member, Value value)
+template <class Key, size_t count>
+std::optional<Key> findKey(const Attribute<Key> (&attributes)[count], uint32_t attribute)
 {
-    const auto row = std::find_if(rows, rows + count, [&](const Row& row) { return row.*member == value; });
-    return row == rows + count ? nullptr : row;
+    const auto row = std::ranges::find(attributes, attribute, &Attribute<Key>::attribute);
+    return row == std::end(attributes) ? std::nullopt : std::optional(row->key);
 }
 
 void setBound(VARIANT& variant, uint32_t type, float value)
@@ -57,17 +75,23 @@ void setBound(VARIANT& variant, uint32_t type, float value)
     }
 }
 
-template <class Row>
-void giveRange(const Row& row, VARIANT* low, VARIANT* high)
-{
-    if (!low || !high) return;
-    setBound(*low, row.variantType, row.low);
-    setBound(*high, row.variantType, row.high);
-}
-
 void giveFlag(bool value, bool* out)
 {
     if (out) *out = value;
+}
+
+template <class Key, size_t count, class IsEditable>
+HRESULT giveRange(const Attribute<Key> (&attributes)[count], IsEditable isEditable,
+    const CameraCalibration& calibration, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
+{
+    const auto row = std::ranges::find(attributes, attribute, &Attribute<Key>::attribute);
+    if (!calibration.found || row == std::end(attributes) || row->rangeType == VariantTypeEmpty) return E_INVALIDARG;
+    if (low && high) {
+        setBound(*low, row->rangeType, row->low);
+        setBound(*high, row->rangeType, row->high);
+    }
+    giveFlag(!isEditable(calibration, row->key), readOnly);
+    return S_OK;
 }
 
 template <class Names>
@@ -80,48 +104,20 @@ void giveNames(const Names& names, VARIANT* values, uint32_t* count, bool* readO
 
 } // namespace
 
-template <class Key>
-bool RangedAttribute<Key>::accepts(const VARIANT& value) const
+std::optional<ZelkMetadataKey> keyOfClipAttribute(uint32_t attribute)
 {
-    if (value.vt != variantType) return false;
-    const auto within = [&](auto number) { return low <= number && number <= high; };
-    switch (variantType) {
-    case VariantTypeU16:
-        return within(value.value.u16);
-    case VariantTypeS16:
-        return within(value.value.s16);
-    case VariantTypeU32:
-        return within(value.value.u32);
-    default:
-        return within(value.value.f32);
-    }
-}
-template struct RangedAttribute<ZelkMetadataKey>;
-template struct RangedAttribute<ZelkMetadataPerFrameKey>;
-
-const RangedClipAttribute* findRangedClipAttribute(uint32_t attribute)
-{
-    return findRow(clipRanges, &RangedClipAttribute::attribute, attribute);
+    return findKey(clipAttributes, attribute);
 }
 
-const RangedClipAttribute* findRangedClipAttribute(ZelkMetadataKey key)
+std::optional<ZelkMetadataPerFrameKey> keyOfFrameAttribute(uint32_t attribute)
 {
-    return findRow(clipRanges, &RangedClipAttribute::key, key);
-}
-
-const RangedFrameAttribute* findRangedFrameAttribute(uint32_t attribute)
-{
-    return findRow(frameRanges, &RangedFrameAttribute::attribute, attribute);
+    return findKey(frameAttributes, attribute);
 }
 
 HRESULT getClipAttributeRange(
     const CameraCalibration& calibration, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
 {
-    const RangedClipAttribute* row = findRangedClipAttribute(attribute);
-    if (!calibration.found || !row) return E_INVALIDARG;
-    giveRange(*row, low, high);
-    giveFlag(!isKeySupportedByCamera(calibration, row->key), readOnly);
-    return S_OK;
+    return giveRange(clipAttributes, isKeySupportedByCamera, calibration, attribute, low, high, readOnly);
 }
 
 HRESULT getClipAttributeList(
@@ -151,11 +147,7 @@ HRESULT getClipAttributeList(
 HRESULT getFrameAttributeRange(
     const CameraCalibration& calibration, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
 {
-    const RangedFrameAttribute* row = findRangedFrameAttribute(attribute);
-    if (!calibration.found || !row) return E_INVALIDARG;
-    giveRange(*row, low, high);
-    giveFlag(!isFrameKeyEditableForCamera(calibration, row->key), readOnly);
-    return S_OK;
+    return giveRange(frameAttributes, isFrameKeyEditableForCamera, calibration, attribute, low, high, readOnly);
 }
 
 HRESULT getFrameAttributeList(const CameraCalibration& calibration, uint32_t attribute, VARIANT* values,

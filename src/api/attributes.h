@@ -6,26 +6,13 @@
 #include "container/metadata_keys.h"
 #include "corvantine_raw_api.h"
 
+#include <optional>
+
 namespace zelk {
 
-// An attribute that is a number between two bounds, which are allowed values themselves.
-template <class Key>
-struct RangedAttribute {
-    uint32_t attribute;
-    Key key;
-    uint32_t variantType;
-    float low, high;
-
-    // Whether the record holds a value of this type and range.
-    bool accepts(const VARIANT& value) const;
-};
-using RangedClipAttribute = RangedAttribute<ZelkMetadataKey>;
-using RangedFrameAttribute = RangedAttribute<ZelkMetadataPerFrameKey>;
-
-// Null for an attribute without a range.
-const RangedClipAttribute* findRangedClipAttribute(uint32_t attribute);
-const RangedClipAttribute* findRangedClipAttribute(ZelkMetadataKey key);
-const RangedFrameAttribute* findRangedFrameAttribute(uint32_t attribute);
+// The key that keeps an attribute in the metadata; nothing for one that can't be set.
+std::optional<ZelkMetadataKey> keyOfClipAttribute(uint32_t attribute);
+std::optional<ZelkMetadataPerFrameKey> keyOfFrameAttribute(uint32_t attribute);
 
 // Every out pointer may be null. Lists are written whole, whatever the array holds.
 HRESULT getClipAttributeRange(

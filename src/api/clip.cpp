@@ -34,31 +34,6 @@ constexpr LutKeys embeddedLutKeys = {
 constexpr LutKeys sidecarLutKeys = {
     Key::Post3DLutSidecarName, Key::Post3DLutSidecarTitle, Key::Post3DLutSidecarSize, Key::Post3DLutSidecarData};
 
-struct AttributeKey {
-    uint32_t attribute;
-    Key key;
-};
-// Attributes without a range that can be set on a clip.
-constexpr AttributeKey attributeKeys[] = {
-    {code("gama"), Key::ViewingGamma},
-    {code("gamt"), Key::ViewingGamut},
-    {code("lutm"), Key::Post3DLutMode},
-    {code("csgn"), Key::ViewingCvngen},
-    {code("scln"), Key::Post3DLutSidecarName},
-    {code("sclt"), Key::Post3DLutSidecarTitle},
-    {code("scls"), Key::Post3DLutSidecarSize},
-    {code("scld"), Key::Post3DLutSidecarData},
-};
-
-std::optional<Key> keyOfAttribute(uint32_t attribute)
-{
-    if (const RangedClipAttribute* const row = findRangedClipAttribute(attribute)) return row->key;
-    for (const AttributeKey& row : attributeKeys) {
-        if (row.attribute == attribute) return row.key;
-    }
-    return {};
-}
-
 // 0 for a frame that needs no buffer or more than a caller can give.
 uint32_t bufferSizeFor(uint64_t sampleSize)
 {
@@ -81,7 +56,10 @@ ZelkClip::Session::~Session()
     lock.unlock();
     for (const SidecarReport& report : reports) {
         const auto deliver = report.isError ? &ZelkCodec::reportSidecarError : &ZelkCodec::reportSidecarWarning;
-        (clip.codec().*deliver)(&clip, report.path, report.line, report.message);
+        guarded([&] {
+            (clip.codec().*deliver)(&clip, report.path, report.line, report.message);
+            return S_OK;
+        });
     }
 }
 
@@ -98,8 +76,8 @@ ZelkClip::ZelkClip(
         block = *source;
         blockIsValid = block.calibration.found;
     } else {
-        block.embeddedLut = makePost3DLut(LutMode::Embedded);
-        block.sidecarLut = makePost3DLut(LutMode::Sidecar);
+        block.embeddedLut = makePost3DLut(embeddedLutMode);
+        block.sidecarLut = makePost3DLut(sidecarLutMode);
     }
     if (overridden) {
         block.anamorphicIndex = *overridden;
@@ -110,60 +88,43 @@ ZelkClip::ZelkClip(
 
 HRESULT ZelkClip::queryFurther(REFIID id, void** out)
 {
-    if (id == IZelkCodec::id) {
-        *out = static_cast<IZelkCodec*>(Ref(owner).release());
-        return S_OK;
-    }
-    return guarded([&]() -> HRESULT {
-        if (id == IID_ClipProcessingBlock) {
+    if (id == IZelkCodec::id) return owner->QueryInterface(id, out);
+    if (id == IID_ClipProcessingBlock) {
+        return guarded([&] {
             *out = new ClipProcessingBlock(processingBlock());
             return S_OK;
+        });
+    }
+    guarded([&] {
+        if (id == IZelkClipGyroscope::id) {
+            *out = static_cast<IZelkClipGyroscope*>(&gyroscope);
+        } else if (id == IZelkClipAccelerometer::id) {
+            *out = static_cast<IZelkClipAccelerometer*>(&accelerometer);
+        } else if (id == IZelkClipMotionCombined::id) {
+            motionStreamInfo({}); // throws when the two can't be described together
+            *out = static_cast<IZelkClipMotionCombined*>(&motionCombined);
+        } else if (id == IZelkClipScaleInfo::id) {
+            const Session session(*this);
+            if (!scaleInfo) scaleInfo.emplace(static_cast<IZelkClip&>(*this), firstFrameHeader());
+            *out = static_cast<IZelkClipScaleInfo*>(&*scaleInfo);
         }
-        const Session session(*this);
-        *out = findTearOff(id);
-        if (!*out) return E_NOINTERFACE;
-        AddRef();
         return S_OK;
     });
+    if (!*out) return E_NOINTERFACE;
+    AddRef();
+    return S_OK;
 }
 
-void* ZelkClip::findTearOff(REFIID id)
+MotionStreamInfo ZelkClip::motionStreamInfo(std::optional<ZelkMotionDataKind> kind) const
 {
-    const auto streamInfo = [&](ZelkMotionDataKind kind) {
-        return MotionStreamInfo{
-            static_cast<float>(reader.motionDataTimeScale(kind)), reader.motionDataSampleCount(kind)};
-    };
-    if (id == IZelkClipGyroscope::id) {
-        if (!gyroscope) {
-            gyroscope = std::make_unique<ZelkClipGyroscope>(*this, streamInfo(ZelkMotionDataKind::Gyroscope));
-        }
-        return static_cast<IZelkClipGyroscope*>(gyroscope.get());
+    if (kind) return {static_cast<float>(reader.motionDataTimeScale(*kind)), reader.motionDataSampleCount(*kind)};
+    const MotionStreamInfo gyroscope = motionStreamInfo(ZelkMotionDataKind::Gyroscope);
+    const MotionStreamInfo accelerometer = motionStreamInfo(ZelkMotionDataKind::Accelerometer);
+    if (gyroscope.sampleRate != accelerometer.sampleRate) return {};
+    if (gyroscope.sampleCount != accelerometer.sampleCount) {
+        throw std::runtime_error("Mismatched gyroscope and accelerometer sample counts");
     }
-    if (id == IZelkClipAccelerometer::id) {
-        if (!accelerometer) {
-            accelerometer =
-                std::make_unique<ZelkClipAccelerometer>(*this, streamInfo(ZelkMotionDataKind::Accelerometer));
-        }
-        return static_cast<IZelkClipAccelerometer*>(accelerometer.get());
-    }
-    if (id == IZelkClipMotionCombined::id) {
-        if (!motionCombined) {
-            const MotionStreamInfo first = streamInfo(ZelkMotionDataKind::Gyroscope);
-            const MotionStreamInfo second = streamInfo(ZelkMotionDataKind::Accelerometer);
-            const bool sameRate = first.sampleRate == second.sampleRate;
-            if (sameRate && first.sampleCount != second.sampleCount) return nullptr;
-            motionCombined = std::make_unique<ZelkClipMotionCombined>(
-                static_cast<IZelkClip&>(*this), sameRate ? first : MotionStreamInfo{});
-        }
-        return static_cast<IZelkClipMotionCombined*>(motionCombined.get());
-    }
-    if (id == IZelkClipScaleInfo::id) {
-        if (!scaleInfo) {
-            scaleInfo = std::make_unique<ZelkClipScaleInfo>(static_cast<IZelkClip&>(*this), firstFrameHeader());
-        }
-        return static_cast<IZelkClipScaleInfo*>(scaleInfo.get());
-    }
-    return nullptr;
+    return gyroscope;
 }
 
 void ZelkClip::reportWarning(std::string_view path, uint64_t line, std::string_view message)
@@ -223,10 +184,12 @@ HRESULT ZelkClip::GetTimecodeInfo(uint32_t* startFrame, bool* dropFrame)
     return S_OK;
 }
 
+// Of the first frame that was recorded; those before it may have been dropped.
 ZelkFrameHeader ZelkClip::firstFrameHeader()
 {
+    const uint64_t first = reader.getFrameSampleInfo(0, acceptDroppedFrame).frame;
     std::vector<uint8_t> bytes(frameHeaderSize);
-    reader.readFrame(0, nullptr, bytes, acceptDroppedFrame | convertedFrameHeader);
+    reader.readFrame(first, nullptr, bytes, convertedFrameHeader);
     ZelkFrameHeader header;
     std::memcpy(&header, bytes.data(), sizeof header);
     return header;
@@ -329,22 +292,21 @@ HRESULT ZelkClip::writeClipAttribute(Key key, const VARIANT* value)
     MetadataEntry entry;
     if (value) {
         HRESULT result = variantToMetadataValue(clipMetadataKeyInfo(key).valueType, *value, entry);
-        if (result == S_OK) result = checkClipAttribute(key, *value, entry);
+        if (result == S_OK) result = checkClipAttribute(key, entry);
         if (result != S_OK) return result;
     }
     if (!reader.sidecar().setClipValue(key, std::move(entry))) return E_FAIL;
     blockIsValid = false;
     const LutKeys& lut = sidecarLutKeys;
     if (key != lut.name && key != lut.title && key != lut.size && key != lut.data) return S_OK;
-    block.sidecarLut = makePost3DLut(LutMode::Sidecar);
+    block.sidecarLut = makePost3DLut(sidecarLutMode);
     return block.sidecarLut ? S_OK : S_FALSE;
 }
 
 // What a caller learns as an invalid argument. The rest is up to the sidecar, whose refusal is a failure.
-HRESULT ZelkClip::checkClipAttribute(Key key, const VARIANT& value, const MetadataEntry& entry)
+HRESULT ZelkClip::checkClipAttribute(Key key, const MetadataEntry& entry)
 {
     const ClipProcessingBlock& settings = filledBlock();
-    if (!settings.calibration.found) return E_FAIL;
     switch (key) {
     case Key::ToneCurveContrast:
     case Key::ToneCurveSaturation:
@@ -353,16 +315,15 @@ HRESULT ZelkClip::checkClipAttribute(Key key, const VARIANT& value, const Metada
     case Key::ToneCurveShadows:
     case Key::ToneCurveVideoBlackLevel:
     case Key::GamutCompressionEnable:
-        return findRangedClipAttribute(key)->accepts(value) ? S_OK : E_INVALIDARG;
-    case Key::Post3DLutMode: {
-        const auto mode = lutModeFromName(entry.data);
-        return mode && !settings.hasLutFor(LutMode(*mode)) ? E_INVALIDARG : S_OK;
-    }
     case Key::ViewingGamma:
     case Key::ViewingGamut:
     case Key::ViewingCvngen:
         return clipMetadataKeyInfo(key).validator(settings.calibration, entry, settings.analogGain) ? S_OK
                                                                                                     : E_INVALIDARG;
+    case Key::Post3DLutMode: {
+        const auto mode = lutModeFromName(entry.data);
+        return mode && !settings.hasLutFor(*mode) ? E_INVALIDARG : S_OK;
+    }
     default:
         return S_OK;
     }
@@ -397,7 +358,7 @@ HRESULT ZelkClip::ReloadSidecarFile()
     return guarded([&] {
         const Session session(*this);
         reader.sidecar().load();
-        block.sidecarLut = makePost3DLut(LutMode::Sidecar);
+        block.sidecarLut = makePost3DLut(sidecarLutMode);
         blockIsValid = false;
         return S_OK;
     });
@@ -420,7 +381,6 @@ const ClipProcessingBlock& ZelkClip::filledBlock()
 void ZelkClip::fillBlock()
 {
     const ZelkMovieInfo& info = reader.info();
-    if (!info.calibration.found) return;
     ClipProcessingBlock fresh;
     fresh.cameraType = info.cameraType;
     fresh.calibration = info.calibration;
@@ -432,53 +392,29 @@ void ZelkClip::fillBlock()
     fresh.anamorphicIndex = block.anamorphicIndex;
     fresh.anamorphicOverridden = block.anamorphicOverridden;
 
-    uint32_t metadataAnamorphicIndex = 0;
-    uint16_t anamorphicEnable = 0;
-    const auto readNumber = [&](Key key, auto& value) {
+    const auto readInto = [&]<class Value>(Key key, Value& value) {
         const MetadataEntry entry = reader.metadata(key);
-        if (!entry.isNull) value = entry.as<std::decay_t<decltype(value)>>();
+        if (!entry.isNull) value = entry.as<Value>();
     };
     const auto readPair = [&](Key key, uint32_t& first, uint32_t& second) {
         std::array<float, 2> pair{static_cast<float>(first), static_cast<float>(second)};
-        readNumber(key, pair);
+        readInto(key, pair);
         first = truncateToInteger<uint32_t>(pair[0]);
         second = truncateToInteger<uint32_t>(pair[1]);
     };
-    const auto readName = [&](Key key, auto indexOf, auto& value) {
-        const MetadataEntry entry = reader.metadata(key);
-        const auto index = entry.isNull ? std::nullopt : indexOf(entry.data);
-        if (index) value = std::decay_t<decltype(value)>(*index);
-    };
-    try {
-        readPair(Key::CropOrigin, fresh.cropRect.x, fresh.cropRect.y);
-        readPair(Key::CropSize, fresh.cropRect.width, fresh.cropRect.height);
-        readName(
-            Key::Anamorphic, [](auto& text) { return std::optional(anamorphicIndexOf(text)); },
-            metadataAnamorphicIndex);
-        readNumber(Key::AnamorphicEnable, anamorphicEnable);
-        readNumber(Key::ToneCurveContrast, fresh.toneCurve.contrast);
-        readNumber(Key::ToneCurveSaturation, fresh.toneCurve.saturation);
-        readNumber(Key::ToneCurveMidpoint, fresh.toneCurve.midpoint);
-        readNumber(Key::ToneCurveHighlights, fresh.toneCurve.highlights);
-        readNumber(Key::ToneCurveShadows, fresh.toneCurve.shadows);
-        readNumber(Key::ToneCurveBlackLevel, fresh.toneCurve.blackLevel);
-        readNumber(Key::ToneCurveWhiteLevel, fresh.toneCurve.whiteLevel);
-        readNumber(Key::ToneCurveVideoBlackLevel, fresh.videoBlackLevel);
-        readNumber(Key::HighlightRecovery, fresh.highlightRecovery);
-        readName(Key::Post3DLutMode, lutModeFromName, fresh.lutMode);
-        readName(Key::ViewingGamma, gammaFromName, fresh.gamma);
-        readName(Key::ViewingGamut, gamutFromName, fresh.gamut);
-        readNumber(Key::ViewingCvngen, fresh.colourScienceGeneration);
-        uint16_t gamutCompression = 0;
-        if (reader.hasMetadata(Key::GamutCompressionEnable)) {
-            readNumber(Key::GamutCompressionEnable, gamutCompression);
-            fresh.gamutCompression = gamutCompression;
-        }
-    } catch (const std::exception&) {
-        // A value that can't be read ends the search; those before it hold.
-    }
+    readPair(Key::CropOrigin, fresh.cropRect.x, fresh.cropRect.y);
+    readPair(Key::CropSize, fresh.cropRect.width, fresh.cropRect.height);
+    visitNumbers(fresh, [&](uint32_t attribute, auto& number) { readInto(*keyOfClipAttribute(attribute), number); });
+    visitNames(fresh, [&](uint32_t attribute, uint32_t& index, const char*, auto&& indexOfName) {
+        const MetadataEntry name = reader.metadata(*keyOfClipAttribute(attribute));
+        if (!name.isNull) index = indexOfName(name.data).value_or(index);
+    });
+    const MetadataEntry gamutCompression = reader.metadata(Key::GamutCompressionEnable);
+    if (!gamutCompression.isNull) fresh.gamutCompression = gamutCompression.as<uint16_t>();
     if (owner->configuration().anamorphicFromMetadataFlag() && !fresh.anamorphicOverridden) {
-        fresh.anamorphicIndex = anamorphicEnable ? metadataAnamorphicIndex : 0;
+        uint16_t isEnabled = 0;
+        readInto(Key::AnamorphicEnable, isEnabled);
+        fresh.anamorphicIndex = isEnabled ? anamorphicIndexOf(reader.metadata(Key::Anamorphic).data) : 0;
     }
     block = std::move(fresh);
     blockIsValid = true;
@@ -487,7 +423,7 @@ void ZelkClip::fillBlock()
 // Null unless all four parts are there and fit together.
 Ref<ZelkPost3DLut> ZelkClip::makePost3DLut(LutMode source)
 try {
-    const LutKeys& keys = source == LutMode::Embedded ? embeddedLutKeys : sidecarLutKeys;
+    const LutKeys& keys = source == embeddedLutMode ? embeddedLutKeys : sidecarLutKeys;
     const MetadataEntry name = reader.metadata(keys.name);
     const MetadataEntry title = reader.metadata(keys.title);
     const MetadataEntry size = reader.metadata(keys.size);
@@ -496,8 +432,8 @@ try {
     if (data.isNull || data.data.size() % sizeof(float) != 0) return nullptr;
     std::vector<float> floats(data.data.size() / sizeof(float));
     std::memcpy(floats.data(), data.data.data(), data.data.size());
-    return Ref<ZelkPost3DLut>::take(new ZelkPost3DLut(*owner, name.data, title.data, size.as<uint16_t>(),
-        Ref<SharedFloatBuffer>::take(new SharedFloatBuffer(floats))));
+    return ZelkPost3DLut::make(*owner, name.data, title.data, size.as<uint16_t>(),
+        Ref<SharedFloatBuffer>::take(new SharedFloatBuffer(floats)));
 } catch (const std::exception&) {
     return nullptr;
 }
@@ -518,7 +454,7 @@ HRESULT ZelkClip::GetClipAttribute(uint32_t attribute, VARIANT* value)
 
 HRESULT ZelkClip::SetClipAttribute(uint32_t attribute, const VARIANT* value)
 {
-    const auto key = keyOfAttribute(attribute);
+    const auto key = keyOfClipAttribute(attribute);
     if (!value || !key) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         const Session session(*this);
@@ -561,7 +497,7 @@ HRESULT ZelkClip::GetAnamorphicOverride(IZelkAnamorphicOverride** anamorphic)
 {
     if (!anamorphic) return E_POINTER;
     return guarded([&] {
-        *anamorphic = new ZelkAnamorphicOverride(anamorphicRatios[processingBlock().anamorphicIndex].override);
+        *anamorphic = new ZelkAnamorphicOverride(anamorphicRatios[processingBlock().anamorphicIndex].setting);
         return S_OK;
     });
 }
@@ -600,11 +536,13 @@ HRESULT ZelkClip::GetRawFrameBufferSize(uint64_t frame, uint32_t* size)
 
 HRESULT ZelkClip::CreateReadJob(uint64_t frame, IZelkJob** job)
 {
+    if (job) *job = nullptr;
     return frame < frameCount() ? createReadJob(*this, frame, {}, job) : E_INVALIDARG;
 }
 
 HRESULT ZelkClip::CreateReadJobIntoBuffer(uint64_t frame, void* buffer, uint32_t size, IZelkJob** job)
 {
+    if (job) *job = nullptr;
     if (!buffer || !job) return E_POINTER;
     if (size == 0 || frame >= frameCount()) return E_INVALIDARG;
     return createReadJob(*this, frame, {static_cast<uint8_t*>(buffer), size}, job);
@@ -613,9 +551,12 @@ HRESULT ZelkClip::CreateReadJobIntoBuffer(uint64_t frame, void* buffer, uint32_t
 HRESULT ZelkClip::CreateTrimJob(CFStringRef path, uint64_t firstFrame, uint64_t count,
     IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes, IZelkJob** job)
 {
+    if (job) *job = nullptr;
     if (!path) return E_INVALIDARG;
     if (!job) return E_POINTER;
-    return createTrimJob(*this, cfStringToString(path), firstFrame, count, clipAttributes, frameAttributes, job);
+    return guarded([&] {
+        return createTrimJob(*this, cfStringToString(path), firstFrame, count, clipAttributes, frameAttributes, job);
+    });
 }
 
 ZelkMetadataPerFrameRecord ZelkClip::frameAttributeRecord(uint64_t frame, const ZelkMetadataPerFrameRecord& record)

@@ -7,8 +7,8 @@
 #include "api/object.h"
 #include "container/movie_reader.h"
 
-#include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -96,6 +96,7 @@ public:
     uint64_t frameCount() const { return reader.info().frameCount; }
     float frameRate() const;
 
+    MotionStreamInfo motionStreamInfo(std::optional<ZelkMotionDataKind> kind) const; // without a kind, of both
     ClipProcessingBlock processingBlock();
     ZelkMetadataPerFrameRecord frameAttributeRecord(uint64_t frame, const ZelkMetadataPerFrameRecord& record);
     HRESULT setSidecarFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry);
@@ -116,12 +117,11 @@ private:
     // These expect the mutex to be held.
     const ClipProcessingBlock& filledBlock();
     void fillBlock();
-    Ref<ZelkPost3DLut> makePost3DLut(LutMode source);
+    Ref<ZelkPost3DLut> makePost3DLut(LutMode source); // embedded or sidecar
     HRESULT writeClipAttribute(ZelkMetadataKey key, const VARIANT* value);
-    HRESULT checkClipAttribute(ZelkMetadataKey key, const VARIANT& value, const MetadataEntry& entry);
+    HRESULT checkClipAttribute(ZelkMetadataKey key, const MetadataEntry& entry);
     const std::vector<Resolution>& resolutionList();
     ZelkFrameHeader firstFrameHeader();
-    void* findTearOff(REFIID id); // null when there is none
 
     const Ref<ZelkCodec> owner;
     std::mutex mutex; // guards all below
@@ -130,10 +130,11 @@ private:
     std::vector<Resolution> resolutions; // made once
     ClipProcessingBlock block;
     bool blockIsValid = false;
-    std::unique_ptr<ZelkClipGyroscope> gyroscope;
-    std::unique_ptr<ZelkClipAccelerometer> accelerometer;
-    std::unique_ptr<ZelkClipMotionCombined> motionCombined;
-    std::unique_ptr<ZelkClipScaleInfo> scaleInfo;
+    std::optional<ZelkClipScaleInfo> scaleInfo; // made when it is first asked for
+
+    ZelkClipMotionStream<IZelkClipGyroscope> gyroscope{*this, ZelkMotionDataKind::Gyroscope};
+    ZelkClipMotionStream<IZelkClipAccelerometer> accelerometer{*this, ZelkMotionDataKind::Accelerometer};
+    ZelkClipMotionStream<IZelkClipMotionCombined> motionCombined{*this};
 };
 
 } // namespace zelk

@@ -4,35 +4,18 @@
 
 #include "api/attributes.h"
 #include "api/codec.h"
+#include "api/metadata_iterator.h"
 #include "api/variant.h"
 #include "colour/processing_parameters.h"
+
+#include <algorithm>
+#include <stdexcept>
 
 namespace zelk {
 
 namespace {
 
-struct ToneAttribute {
-    uint32_t attribute;
-    float ToneCurveValues::*value;
-};
-constexpr ToneAttribute toneAttributes[] = {
-    {code("tcon"), &ToneCurveValues::contrast},
-    {code("tsat"), &ToneCurveValues::saturation},
-    {code("tmid"), &ToneCurveValues::midpoint},
-    {code("thih"), &ToneCurveValues::highlights},
-    {code("tsha"), &ToneCurveValues::shadows},
-    {code("tblk"), &ToneCurveValues::blackLevel},
-    {code("twit"), &ToneCurveValues::whiteLevel},
-};
-
-const ToneAttribute* findToneAttribute(uint32_t attribute)
-{
-    for (const ToneAttribute& row : toneAttributes) {
-        if (row.attribute == attribute) return &row;
-    }
-    return nullptr;
-}
-
+// The part is the last letter of the attribute's code.
 HRESULT getLutAttribute(const Ref<ZelkPost3DLut>& lut, char part, VARIANT& value)
 {
     if (!lut) return E_FAIL;
@@ -52,40 +35,24 @@ HRESULT getLutAttribute(const Ref<ZelkPost3DLut>& lut, char part, VARIANT& value
     return S_OK;
 }
 
-// The number that an attribute names by its text.
-template <class Value>
-HRESULT setNamed(std::optional<uint32_t> found, Value& value)
-{
-    if (!found) return E_INVALIDARG;
-    value = static_cast<Value>(*found);
-    return S_OK;
-}
-
 } // namespace
 
 ZelkPost3DLut* ClipProcessingBlock::activePost3DLut() const
 {
-    switch (lutMode) {
-    case LutMode::Embedded:
-        return embeddedLut.get();
-    case LutMode::Sidecar:
-        return sidecarLut.get();
-    default:
-        return nullptr;
-    }
+    if (lutMode == lutDisabled) return nullptr;
+    return (lutMode == embeddedLutMode ? embeddedLut : sidecarLut).get();
 }
 
-bool ClipProcessingBlock::hasLutFor(LutMode mode) const
+bool ClipProcessingBlock::hasLutFor(uint32_t mode) const
 {
-    return mode == LutMode::Disabled || (mode == LutMode::Embedded ? embeddedLut : sidecarLut);
+    return mode == lutDisabled || (mode == embeddedLutMode ? embeddedLut : sidecarLut);
 }
 
 std::optional<uint32_t> lutModeFromName(std::string_view name)
 {
-    for (uint32_t mode = 0; mode < post3dLutModeNames.size(); ++mode) {
-        if (name == post3dLutModeNames[mode]) return mode;
-    }
-    return {};
+    const auto found = std::ranges::find(post3dLutModeNames, name);
+    if (found == post3dLutModeNames.end()) return {};
+    return static_cast<uint32_t>(found - post3dLutModeNames.begin());
 }
 
 bool readProcessingBlock(IZelkClipProcessingAttributes& attributes, ClipProcessingBlock& block)
@@ -101,23 +68,14 @@ HRESULT getClipAttribute(const ClipProcessingBlock& block, uint32_t attribute, V
 {
     if (!value) return E_POINTER;
     VariantInit(value);
-    if (const ToneAttribute* const tone = findToneAttribute(attribute)) {
-        setVariant(*value, block.toneCurve.*tone->value);
-        return S_OK;
-    }
+    visitNumbers(block, [&](uint32_t candidate, auto number) {
+        if (candidate == attribute) setVariant(*value, number);
+    });
+    visitNames(block, [&](uint32_t candidate, uint32_t, const char* name, auto&&) {
+        if (candidate == attribute) setVariantText(*value, name);
+    });
+    if (value->vt != VariantTypeEmpty) return S_OK;
     switch (attribute) {
-    case code("gama"):
-        setVariantText(*value, gammaNames[block.gamma]);
-        return S_OK;
-    case code("gamt"):
-        setVariantText(*value, gamutNames[block.gamut]);
-        return S_OK;
-    case code("lutm"):
-        setVariantText(*value, post3dLutModeNames[uint32_t(block.lutMode)]);
-        return S_OK;
-    case code("hlry"):
-        setVariant(*value, block.highlightRecovery);
-        return S_OK;
     case code("gace"):
         setVariant(*value, uint16_t(isGamutCompressionEnabled(block.gamutCompression, block.colourScienceGeneration)));
         return S_OK;
@@ -126,12 +84,6 @@ HRESULT getClipAttribute(const ClipProcessingBlock& block, uint32_t attribute, V
         return S_OK;
     case code("agic"):
         setVariant(*value, uint16_t(block.analogGainIsConstant));
-        return S_OK;
-    case code("csgn"):
-        setVariant(*value, block.colourScienceGeneration);
-        return S_OK;
-    case code("tvbl"):
-        setVariant(*value, block.videoBlackLevel);
         return S_OK;
     case code("emld"):
     case code("emln"):
@@ -177,76 +129,75 @@ HRESULT ZelkClipProcessingAttributes::SetClipAttribute(uint32_t attribute, const
     if (!value) return E_INVALIDARG;
     if (!block.calibration.found) return E_FAIL;
     return guarded([&] {
-        const auto* string = variantValue<CFStringRef>(*value);
-        const std::string text = string && *string ? cfStringToString(*string) : std::string();
-        const uint16_t* const number = variantValue<uint16_t>(*value);
         switch (attribute) {
         case code("gama"):
-            return setNamed(gammaFromName(text), block.gamma);
         case code("gamt"):
-            return setNamed(gamutFromName(text), block.gamut);
-        case code("lutm"): {
-            const auto mode = lutModeFromName(text);
-            if (mode && !block.hasLutFor(LutMode(*mode))) return E_INVALIDARG;
-            return setNamed(mode, block.lutMode);
-        }
-        case code("csgn"):
-            if (!number || !clipMetadataKeyInfo(ZelkMetadataKey::ViewingCvngen)
-                                .validator(block.calibration, MetadataEntry(*number), block.analogGain)) {
-                return E_INVALIDARG;
-            }
-            block.colourScienceGeneration = *number;
-            return S_OK;
+        case code("lutm"):
+            return setName(attribute, *value);
         case code("scld"):
         case code("scln"):
         case code("scls"):
         case code("sclt"):
             return setLutPart(attribute, *value);
         default:
-            return setRanged(attribute, *value);
+            return setNumber(attribute, *value);
         }
     });
 }
 
-HRESULT ZelkClipProcessingAttributes::setRanged(uint32_t attribute, const VARIANT& value)
+HRESULT ZelkClipProcessingAttributes::setName(uint32_t attribute, const VARIANT& value)
 {
-    const RangedClipAttribute* const row = findRangedClipAttribute(attribute);
-    if (!row || !row->accepts(value) || !isKeySupportedByCamera(block.calibration, row->key)) return E_INVALIDARG;
-    if (const ToneAttribute* const tone = findToneAttribute(attribute)) {
-        block.toneCurve.*tone->value = value.value.f32;
-    } else if (attribute == code("hlry")) {
-        block.highlightRecovery = value.value.u16;
-    } else if (attribute == code("gace")) {
-        block.gamutCompression = value.value.u16;
-    } else {
-        block.videoBlackLevel = value.value.u16;
+    const auto* text = variantValue<CFStringRef>(value);
+    if (!text || !*text) return E_INVALIDARG;
+    HRESULT result = E_INVALIDARG;
+    visitNames(block, [&](uint32_t candidate, uint32_t& index, const char*, auto&& indexOfName) {
+        if (candidate != attribute) return;
+        const auto found = indexOfName(cfStringToString(*text));
+        if (!found || (attribute == code("lutm") && !block.hasLutFor(*found))) return;
+        index = *found;
+        result = S_OK;
+    });
+    return result;
+}
+
+HRESULT ZelkClipProcessingAttributes::setNumber(uint32_t attribute, const VARIANT& value)
+{
+    const auto key = keyOfClipAttribute(attribute);
+    if (!key || !isKeySupportedByCamera(block.calibration, *key)) return E_INVALIDARG;
+    const ZelkMetadataKeyInfo& info = clipMetadataKeyInfo(*key);
+    MetadataEntry entry;
+    if (variantToMetadataValue(info.valueType, value, entry) != S_OK ||
+        !info.validator(block.calibration, entry, block.analogGain)) {
+        return E_INVALIDARG;
     }
+    if (attribute == code("gace")) block.gamutCompression = entry.as<uint16_t>();
+    visitNumbers(block, [&]<class Number>(uint32_t candidate, Number& number) {
+        if (candidate == attribute) number = entry.as<Number>();
+    });
     return S_OK;
 }
 
 // The 3D LUT stands as soon as its four parts fit together; until then the answer is S_FALSE and there is none.
 HRESULT ZelkClipProcessingAttributes::setLutPart(uint32_t attribute, const VARIANT& value)
 {
-    if (attribute == code("scld")) {
-        if (!arrayElements<float>(value).data()) return E_INVALIDARG;
-        lutData = Ref<SharedFloatBuffer>::take(SharedFloatBuffer::fromVariant(value));
-    } else if (attribute == code("scls")) {
-        const uint16_t* const size = variantValue<uint16_t>(value);
-        if (!size) return E_INVALIDARG;
+    const auto* text = variantValue<CFStringRef>(value);
+    const auto* size = variantValue<uint16_t>(value);
+    const auto floats = arrayElements<float>(value);
+    if (attribute == code("scld") && floats.data()) {
+        lutData = Ref<SharedFloatBuffer>::take(new SharedFloatBuffer(floats));
+    } else if (attribute == code("scls") && size) {
         lutSize = *size;
+    } else if (attribute == code("scln") && text && *text) {
+        lutName = cfStringToString(*text);
+    } else if (attribute == code("sclt") && text && *text) {
+        lutTitle = cfStringToString(*text);
     } else {
-        const auto* text = variantValue<CFStringRef>(value);
-        if (!text || !*text) return E_INVALIDARG;
-        (attribute == code("scln") ? lutName : lutTitle) = cfStringToString(*text);
+        return E_INVALIDARG;
     }
     block.sidecarLut = nullptr;
     if (lutSize == 0 || lutName.empty() || !lutData) return S_FALSE;
-    try {
-        block.sidecarLut = Ref<ZelkPost3DLut>::take(new ZelkPost3DLut(*codec, lutName, lutTitle, lutSize, lutData));
-        return S_OK;
-    } catch (const std::runtime_error&) {
-        return S_FALSE;
-    }
+    block.sidecarLut = ZelkPost3DLut::make(*codec, lutName, lutTitle, lutSize, lutData);
+    return block.sidecarLut ? S_OK : S_FALSE;
 }
 
 HRESULT ZelkClipProcessingAttributes::GetClipAttributeRange(

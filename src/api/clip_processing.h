@@ -10,7 +10,6 @@
 #include "colour/processing_key.h"
 #include "decode/frame_header.h"
 
-#include <mutex>
 #include <string>
 
 namespace zelk {
@@ -20,7 +19,7 @@ class ZelkCodec;
 // A clip and a copy of its attributes answer it with a new copy of their block, which belongs to whoever asked.
 constexpr REFIID IID_ClipProcessingBlock = iid("9843BE21-955E-421D-905B-76E35CDC69FE");
 
-enum class LutMode : uint32_t { Embedded, Sidecar, Disabled }; // in the order of post3dLutModeNames
+enum LutMode : uint32_t { embeddedLutMode, sidecarLutMode, lutDisabled }; // in the order of post3dLutModeNames
 
 struct ClipProcessingBlock {
     std::string cameraType;
@@ -35,7 +34,7 @@ struct ClipProcessingBlock {
     bool analogGainIsConstant = true;
     ToneCurveValues toneCurve{1, 1, 0.5f, 1, 1, 0, 1};
     uint16_t videoBlackLevel = 0;
-    LutMode lutMode = LutMode::Disabled;
+    uint32_t lutMode = lutDisabled;
     Ref<ZelkPost3DLut> embeddedLut;
     Ref<ZelkPost3DLut> sidecarLut;
     uint32_t anamorphicIndex = 0;
@@ -43,10 +42,35 @@ struct ClipProcessingBlock {
 
     // The 3D LUT that the mode chooses; null without one.
     ZelkPost3DLut* activePost3DLut() const;
-    bool hasLutFor(LutMode mode) const;
+    bool hasLutFor(uint32_t mode) const;
 };
 
 std::optional<uint32_t> lutModeFromName(std::string_view name);
+
+// Calls `visit(attribute, value)` for every setting that is a plain number.
+template <class Block, class Visit>
+void visitNumbers(Block& block, Visit&& visit)
+{
+    visit(code("tcon"), block.toneCurve.contrast);
+    visit(code("tsat"), block.toneCurve.saturation);
+    visit(code("tmid"), block.toneCurve.midpoint);
+    visit(code("thih"), block.toneCurve.highlights);
+    visit(code("tsha"), block.toneCurve.shadows);
+    visit(code("tblk"), block.toneCurve.blackLevel);
+    visit(code("twit"), block.toneCurve.whiteLevel);
+    visit(code("tvbl"), block.videoBlackLevel);
+    visit(code("hlry"), block.highlightRecovery);
+    visit(code("csgn"), block.colourScienceGeneration);
+}
+
+// Calls `visit(attribute, index, name, indexOfName)` for every setting that is chosen by name.
+template <class Block, class Visit>
+void visitNames(Block& block, Visit&& visit)
+{
+    visit(code("gama"), block.gamma, gammaNames[block.gamma], gammaFromName);
+    visit(code("gamt"), block.gamut, gamutNames[block.gamut], gamutFromName);
+    visit(code("lutm"), block.lutMode, post3dLutModeNames[block.lutMode], lutModeFromName);
+}
 
 // The block behind an interface that a caller hands in. False for an object that is not this library's.
 bool readProcessingBlock(IZelkClipProcessingAttributes& attributes, ClipProcessingBlock& block);
@@ -67,7 +91,8 @@ public:
 
 private:
     HRESULT queryFurther(REFIID id, void** out) override;
-    HRESULT setRanged(uint32_t attribute, const VARIANT& value);
+    HRESULT setNumber(uint32_t attribute, const VARIANT& value);
+    HRESULT setName(uint32_t attribute, const VARIANT& value);
     HRESULT setLutPart(uint32_t attribute, const VARIANT& value);
 
     Ref<ZelkCodec> codec;

@@ -10,6 +10,13 @@
 
 namespace zelk {
 
+namespace {
+
+constexpr uint32_t axisCount = 3;
+constexpr uint32_t combinedAxisCount = 4;
+
+} // namespace
+
 std::vector<Resolution> resolutionsOf(
     const ZelkFrameHeader& header, const FrameRectangle& cropRect, uint32_t anamorphicIndex)
 {
@@ -38,34 +45,51 @@ HRESULT ZelkClipScaleInfo::GetEffectiveScale(uint32_t scale, uint32_t* effective
     return give(indexToResolutionScale(effectiveScaleIndex(index, header), flip), effectiveScale);
 }
 
-bool resolveMotionRange(const MotionStreamInfo& info, uint64_t firstSample, uint32_t& count)
-{
-    if (count == 0) count = info.sampleCount;
-    return firstSample < info.sampleCount && count <= info.sampleCount - firstSample;
-}
-
-template <class Interface, ZelkMotionDataKind kind>
-ZelkClipMotionStream<Interface, kind>::ZelkClipMotionStream(ZelkClip& clip, const MotionStreamInfo& info)
-    : MotionStream<Interface, motionAxisCount>(static_cast<IZelkClip&>(clip), info), clip(clip)
+template <class Interface>
+ZelkClipMotionStream<Interface>::ZelkClipMotionStream(ZelkClip& clip, std::optional<ZelkMotionDataKind> kind)
+    : TearOff<Interface>(static_cast<IZelkClip&>(clip)), clip(clip), kind(kind)
 {
 }
 
-template <class Interface, ZelkMotionDataKind kind>
-HRESULT ZelkClipMotionStream<Interface, kind>::ReadSamples(
+template <class Interface>
+HRESULT ZelkClipMotionStream<Interface>::GetSampleRate(float* rate)
+{
+    return give(clip.motionStreamInfo(kind).sampleRate, rate);
+}
+
+template <class Interface>
+HRESULT ZelkClipMotionStream<Interface>::GetSampleCount(uint32_t* count)
+{
+    return give(clip.motionStreamInfo(kind).sampleCount, count);
+}
+
+template <class Interface>
+HRESULT ZelkClipMotionStream<Interface>::GetAxisCount(uint32_t* count)
+{
+    return give(kind ? axisCount : combinedAxisCount, count);
+}
+
+// A count of 0 asks for all samples.
+template <class Interface>
+HRESULT ZelkClipMotionStream<Interface>::ReadSamples(
     uint64_t firstSample, uint32_t count, float* values, uint32_t* samplesRead)
 {
     if (!values || !samplesRead) return E_POINTER;
-    if (!resolveMotionRange(this->info, firstSample, count)) return E_INVALIDARG;
-    *samplesRead = 0;
+    const uint32_t stored = clip.motionStreamInfo(kind).sampleCount;
+    if (count == 0) count = stored;
+    if (firstSample >= stored || count > stored - firstSample) return E_INVALIDARG;
+    if (!kind) return E_NOTIMPL;
+
+    *samplesRead = 0; // for samples that can't be read
     guarded([&] {
         const ZelkClip::Session reader(clip);
-        const size_t stored = reader->motionDataFloatsPerSample(kind);
-        std::vector<float> samples(stored * count);
-        const uint32_t read = reader->readMotionDataSamples(kind, static_cast<uint32_t>(firstSample), count, samples);
+        const size_t floatCount = reader->motionDataFloatsPerSample(*kind);
+        std::vector<float> samples(floatCount * count);
+        const uint32_t read = reader->readMotionDataSamples(*kind, static_cast<uint32_t>(firstSample), count, samples);
         for (size_t sample = 0; sample < read; ++sample) {
-            float* const value = values + sample * motionAxisCount;
-            std::fill_n(value, motionAxisCount, 0.0f);
-            std::copy_n(samples.data() + sample * stored, std::min<size_t>(stored, motionAxisCount), value);
+            float* const value = values + sample * axisCount;
+            std::fill_n(value, axisCount, 0.0f);
+            std::copy_n(samples.data() + sample * floatCount, std::min<size_t>(floatCount, axisCount), value);
         }
         *samplesRead = read;
         return S_OK;
@@ -73,13 +97,8 @@ HRESULT ZelkClipMotionStream<Interface, kind>::ReadSamples(
     return S_OK;
 }
 
-template class ZelkClipMotionStream<IZelkClipGyroscope, ZelkMotionDataKind::Gyroscope>;
-template class ZelkClipMotionStream<IZelkClipAccelerometer, ZelkMotionDataKind::Accelerometer>;
-
-HRESULT ZelkClipMotionCombined::ReadSamples(uint64_t firstSample, uint32_t count, float* values, uint32_t* samplesRead)
-{
-    if (!values || !samplesRead) return E_POINTER;
-    return resolveMotionRange(info, firstSample, count) ? E_NOTIMPL : E_INVALIDARG;
-}
+template class ZelkClipMotionStream<IZelkClipGyroscope>;
+template class ZelkClipMotionStream<IZelkClipAccelerometer>;
+template class ZelkClipMotionStream<IZelkClipMotionCombined>;
 
 } // namespace zelk

@@ -6,6 +6,7 @@
 #include "container/motion_data.h"
 #include "decode/frame_header.h"
 
+#include <optional>
 #include <vector>
 
 namespace zelk {
@@ -37,44 +38,21 @@ struct MotionStreamInfo {
     uint32_t sampleCount = 0;
 };
 
-// Range of a request for samples; a count of 0 stands for all. False when it doesn't lie within the stream.
-bool resolveMotionRange(const MotionStreamInfo& info, uint64_t firstSample, uint32_t& count);
-
-template <class Interface, uint32_t axisCount>
-class MotionStream : public TearOff<Interface> {
+// The samples of the gyroscope or the accelerometer, three floats each, whatever the track stores. Without a kind it
+// describes both together and has no samples of its own.
+template <class Interface>
+class ZelkClipMotionStream final : public TearOff<Interface> {
 public:
-    MotionStream(IUnknown& clip, const MotionStreamInfo& info) : TearOff<Interface>(clip), info(info) {}
+    explicit ZelkClipMotionStream(ZelkClip& clip, std::optional<ZelkMotionDataKind> kind = {});
 
-    HRESULT GetSampleRate(float* rate) override { return give(info.sampleRate, rate); }
-    HRESULT GetSampleCount(uint32_t* count) override { return give(info.sampleCount, count); }
-    HRESULT GetAxisCount(uint32_t* count) override { return give(axisCount, count); }
-
-protected:
-    ~MotionStream() = default;
-
-    const MotionStreamInfo info;
-};
-
-constexpr uint32_t motionAxisCount = 3;
-
-// Samples of three floats, whatever the track stores.
-template <class Interface, ZelkMotionDataKind kind>
-class ZelkClipMotionStream final : public MotionStream<Interface, motionAxisCount> {
-public:
-    ZelkClipMotionStream(ZelkClip& clip, const MotionStreamInfo& info);
+    HRESULT GetSampleRate(float* rate) override;
+    HRESULT GetSampleCount(uint32_t* count) override;
+    HRESULT GetAxisCount(uint32_t* count) override;
     HRESULT ReadSamples(uint64_t firstSample, uint32_t count, float* values, uint32_t* samplesRead) override;
 
 private:
     ZelkClip& clip;
-};
-using ZelkClipGyroscope = ZelkClipMotionStream<IZelkClipGyroscope, ZelkMotionDataKind::Gyroscope>;
-using ZelkClipAccelerometer = ZelkClipMotionStream<IZelkClipAccelerometer, ZelkMotionDataKind::Accelerometer>;
-
-// Describes both streams together; samples are read from each alone.
-class ZelkClipMotionCombined final : public MotionStream<IZelkClipMotionCombined, 4> {
-public:
-    using MotionStream::MotionStream;
-    HRESULT ReadSamples(uint64_t firstSample, uint32_t count, float* values, uint32_t* samplesRead) override;
+    const std::optional<ZelkMotionDataKind> kind;
 };
 
 } // namespace zelk

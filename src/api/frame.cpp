@@ -17,14 +17,6 @@ namespace {
 // Answered by a frame with its own address, without a reference.
 constexpr REFIID IID_ZelkFrame = iid("CF071A7F-800C-48B4-A7DE-DDA1338E0311");
 
-// The key of an attribute that can be set.
-std::optional<ZelkMetadataPerFrameKey> keyOfAttribute(uint32_t attribute)
-{
-    if (attribute == code("fiso")) return ZelkMetadataPerFrameKey::Iso;
-    const RangedFrameAttribute* const row = findRangedFrameAttribute(attribute);
-    return row ? std::optional(row->key) : std::nullopt;
-}
-
 } // namespace
 
 ZelkFrame::ZelkFrame(ZelkClip& clip, uint64_t index, const ZelkMetadataPerFrameRecord& record,
@@ -129,7 +121,7 @@ HRESULT ZelkFrame::GetFrameAttribute(uint32_t attribute, VARIANT* value)
 
 HRESULT ZelkFrame::SetFrameAttribute(uint32_t attribute, const VARIANT* value)
 {
-    const auto key = keyOfAttribute(attribute);
+    const auto key = keyOfFrameAttribute(attribute);
     if (!value || !key) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         MetadataEntry entry;

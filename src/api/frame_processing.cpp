@@ -4,7 +4,10 @@
 
 #include "api/attributes.h"
 #include "api/clip_processing.h"
+#include "api/metadata_iterator.h"
 #include "api/variant.h"
+
+#include <cstring>
 
 namespace zelk {
 
@@ -61,29 +64,18 @@ HRESULT ZelkFrameProcessingAttributes::SetFrameAttribute(uint32_t attribute, con
 {
     if (!value) return E_INVALIDARG;
     if (!calibration.found) return E_FAIL;
-    if (attribute == code("fiso")) {
-        const auto& key = frameMetadataKeyInfo(ZelkMetadataPerFrameKey::Iso);
-        const uint32_t* const iso = variantValue<uint32_t>(*value);
-        if (!iso || !isFrameKeyEditableForCamera(calibration, key.key) ||
-            !key.validator(calibration, MetadataEntry(*iso), record.analogGain)) {
+    const auto key = keyOfFrameAttribute(attribute);
+    if (!key || !isFrameKeyEditableForCamera(calibration, *key)) return E_INVALIDARG;
+    return guarded([&] {
+        const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(*key);
+        MetadataEntry entry;
+        if (variantToMetadataValue(info.valueType, *value, entry) != S_OK ||
+            !info.validator(calibration, entry, record.analogGain)) {
             return E_INVALIDARG;
         }
-        record.iso = *iso;
+        std::memcpy(reinterpret_cast<char*>(&record) + info.recordOffset, entry.data.data(), info.size);
         return S_OK;
-    }
-    const RangedFrameAttribute* const row = findRangedFrameAttribute(attribute);
-    if (!row || !row->accepts(*value) || !isFrameKeyEditableForCamera(calibration, row->key)) return E_INVALIDARG;
-    switch (attribute) {
-    case code("wbkv"):
-        record.whiteBalanceKelvin = value->value.u32;
-        break;
-    case code("wbtn"):
-        record.whiteBalanceTint = value->value.s16;
-        break;
-    default:
-        record.exposure = value->value.f32;
-    }
-    return S_OK;
+    });
 }
 
 HRESULT ZelkFrameProcessingAttributes::GetFrameAttributeRange(

@@ -4,8 +4,6 @@
 
 #include "api/variant.h"
 
-#include <algorithm>
-
 namespace zelk {
 
 namespace {
@@ -28,11 +26,9 @@ HRESULT readNumber(const VARIANT& variant, MetadataEntry& entry)
 
 HRESULT readBlob(const VARIANT& variant, MetadataEntry& entry)
 {
-    const auto* array = variantValue<SAFEARRAY*>(variant);
-    if (!array || !*array || !(*array)->data || (*array)->dimensionCount != 1) return E_INVALIDARG;
     const auto floats = std::as_bytes(arrayElements<float>(variant));
-    const auto bytes = floats.empty() ? std::as_bytes(arrayElements<uint8_t>(variant)) : floats;
-    if (bytes.empty()) return E_FAIL;
+    const auto bytes = floats.data() ? floats : std::as_bytes(arrayElements<uint8_t>(variant));
+    if (!bytes.data()) return E_INVALIDARG;
     entry = MetadataEntry(std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
     return S_OK;
 }

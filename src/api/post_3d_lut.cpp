@@ -34,13 +34,6 @@ uint64_t SharedFloatBuffer::pagedSize() const
     return inWholePages(count * sizeof(float));
 }
 
-SharedFloatBuffer* SharedFloatBuffer::fromVariant(const VARIANT& variant)
-{
-    const auto floats = arrayElements<float>(variant);
-    if (!floats.data()) throw std::runtime_error("Could not get float array from variant");
-    return new SharedFloatBuffer(floats);
-}
-
 uint32_t SharedFloatBuffer::Release()
 {
     const uint32_t left = --references;
@@ -52,7 +45,13 @@ ZelkPost3DLut::ZelkPost3DLut(
     ZelkCodec& codec, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data)
     : codec(&codec), lutName(std::move(name)), lutTitle(std::move(title)), edge(size), data(std::move(data))
 {
-    if (this->data->floats().size() != 3 * uint64_t(size) * size * size) throw std::runtime_error("Malformed LUT");
+}
+
+Ref<ZelkPost3DLut> ZelkPost3DLut::make(
+    ZelkCodec& codec, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data)
+{
+    if (data->floats().size() != 3 * uint64_t(size) * size * size) return nullptr;
+    return Ref<ZelkPost3DLut>::take(new ZelkPost3DLut(codec, std::move(name), std::move(title), size, std::move(data)));
 }
 
 ZelkPost3DLut::~ZelkPost3DLut()
@@ -95,25 +94,25 @@ HRESULT ZelkPost3DLut::GetResourceGpu(void* context, void* commandQueue, uint32_
     return guarded([&] {
         const std::lock_guard lock(mutex);
         *type = pipeline.resourceType;
-        void*& copy = pipelineCopies[{context, commandQueue}];
-        if (copy) {
-            *resource = copy;
+        *resource = nullptr;
+        const std::pair queue(context, commandQueue);
+        if (const auto copy = pipelineCopies.find(queue); copy != pipelineCopies.end()) {
+            *resource = copy->second;
             return S_OK;
         }
-        *resource = nullptr;
         const uint32_t size = static_cast<uint32_t>(data->pagedSize());
         const auto release = [&](void* made) { pipeline.releaseResource(context, commandQueue, made); };
-        const std::unique_ptr<void, decltype(release)> staging(
-            pipeline.createResource(context, commandQueue, size, code("rgwc")), release);
-        std::unique_ptr<void, decltype(release)> made(
-            pipeline.createResource(context, commandQueue, size, code("rgwg")), release);
+        using Resource = std::unique_ptr<void, decltype(release)>;
+        const Resource staging(pipeline.createResource(context, commandQueue, size, code("rgwc")), release);
+        Resource made(pipeline.createResource(context, commandQueue, size, code("rgwg")), release);
         if (!staging || !made) return E_OUTOFMEMORY;
         DecoderServices& services = *pipeline.services;
         if (!services.copyHostToDevice(context, commandQueue, data->floats().data(), size, staging.get(), 0, true) ||
             !services.copyDeviceToDevice(context, commandQueue, staging.get(), 0, made.get(), 0, size, true)) {
             return E_FAIL;
         }
-        *resource = copy = made.release();
+        pipelineCopies.emplace(queue, made.get());
+        *resource = made.release();
         return S_OK;
     });
 }

@@ -18,7 +18,6 @@ class ZelkCodec;
 class SharedFloatBuffer {
 public:
     explicit SharedFloatBuffer(std::span<const float> floats); // throws std::runtime_error "Failed to allocate"
-    static SharedFloatBuffer* fromVariant(const VARIANT& variant);
 
     uint32_t AddRef() { return ++references; }
     uint32_t Release();
@@ -36,9 +35,9 @@ private:
 
 class ZelkPost3DLut final : public Object<IZelkPost3DLut> {
 public:
-    // Throws std::runtime_error "Malformed LUT" unless the data hold size^3 triplets: red, green, blue, with the red
-    // index slowest.
-    ZelkPost3DLut(ZelkCodec& codec, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data);
+    // Null unless the data hold size^3 triplets: red, green, blue, with the red index slowest.
+    static Ref<ZelkPost3DLut> make(
+        ZelkCodec& codec, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data);
 
     HRESULT GetName(CFStringRef* name) override;
     HRESULT GetTitle(CFStringRef* title) override;
@@ -54,6 +53,7 @@ public:
     const Ref<SharedFloatBuffer>& shareData() const { return data; }
 
 private:
+    ZelkPost3DLut(ZelkCodec& codec, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data);
     ~ZelkPost3DLut() override;
 
     Ref<ZelkCodec> codec;

@@ -2,9 +2,10 @@
 
 #include "api/trim_job.h"
 
+#include "api/attributes.h"
 #include "api/codec.h"
 #include "api/frame_processing.h"
-#include "api/metadata_iterator.h"
+#include "container/metadata_iterators.h"
 
 #include <algorithm>
 #include <cstring>
@@ -17,32 +18,38 @@ namespace {
 
 using Key = ZelkMetadataKey;
 
-bool belongsToLut(Key key)
+using Metadata = std::map<Key, MetadataEntry>;
+
+// The new clip carries the 3D LUT as its embedded one, also when it was not switched on.
+Metadata lutMetadata(const ClipProcessingBlock& block)
 {
-    return std::string_view(clipMetadataKeyInfo(key).name).starts_with("post_3dlut");
+    const bool takesEmbedded = !block.sidecarLut || (block.lutMode == embeddedLutMode && block.embeddedLut);
+    const Ref<ZelkPost3DLut>& lut = takesEmbedded ? block.embeddedLut : block.sidecarLut;
+    uint32_t mode = block.lutMode;
+    if (lut) mode = block.activePost3DLut() ? embeddedLutMode : lutDisabled;
+    Metadata metadata{{Key::Post3DLutMode, MetadataEntry(std::string(post3dLutModeNames[mode]))}};
+    if (!lut) return metadata;
+    const auto bytes = std::as_bytes(lut->shareData()->floats());
+    metadata[Key::Post3DLutEmbeddedName] = MetadataEntry(lut->name());
+    metadata[Key::Post3DLutEmbeddedTitle] = MetadataEntry(lut->title());
+    metadata[Key::Post3DLutEmbeddedSize] = MetadataEntry(lut->size());
+    metadata[Key::Post3DLutEmbeddedData] =
+        MetadataEntry(std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
+    return metadata;
 }
 
-// The settings of a block as clip metadata. An automatic gamut compression has no value.
-std::map<Key, MetadataEntry> settingsOf(const ClipProcessingBlock& block)
+// Every setting of a block. An automatic gamut compression has no value.
+Metadata settingsMetadata(const ClipProcessingBlock& block)
 {
-    std::map<Key, MetadataEntry> settings = {
-        {Key::ToneCurveContrast, MetadataEntry(block.toneCurve.contrast)},
-        {Key::ToneCurveSaturation, MetadataEntry(block.toneCurve.saturation)},
-        {Key::ToneCurveMidpoint, MetadataEntry(block.toneCurve.midpoint)},
-        {Key::ToneCurveHighlights, MetadataEntry(block.toneCurve.highlights)},
-        {Key::ToneCurveShadows, MetadataEntry(block.toneCurve.shadows)},
-        {Key::ToneCurveBlackLevel, MetadataEntry(block.toneCurve.blackLevel)},
-        {Key::ToneCurveWhiteLevel, MetadataEntry(block.toneCurve.whiteLevel)},
-        {Key::ToneCurveVideoBlackLevel, MetadataEntry(block.videoBlackLevel)},
-        {Key::HighlightRecovery, MetadataEntry(block.highlightRecovery)},
-        {Key::ViewingGamma, MetadataEntry(std::string(gammaNames[block.gamma]))},
-        {Key::ViewingGamut, MetadataEntry(std::string(gamutNames[block.gamut]))},
-        {Key::ViewingCvngen, MetadataEntry(block.colourScienceGeneration)},
-    };
-    if (block.gamutCompression >= 0) {
-        settings.emplace(Key::GamutCompressionEnable, MetadataEntry(static_cast<uint16_t>(block.gamutCompression)));
-    }
-    return settings;
+    Metadata metadata;
+    visitNumbers(block,
+        [&](uint32_t attribute, auto number) { metadata[*keyOfClipAttribute(attribute)] = MetadataEntry(number); });
+    visitNames(block, [&](uint32_t attribute, uint32_t, const char* name, auto&&) {
+        metadata[*keyOfClipAttribute(attribute)] = MetadataEntry(std::string(name));
+    });
+    MetadataEntry& gamutCompression = metadata[Key::GamutCompressionEnable];
+    if (block.gamutCompression >= 0) gamutCompression = MetadataEntry(static_cast<uint16_t>(block.gamutCompression));
+    return metadata;
 }
 
 } // namespace
@@ -83,12 +90,13 @@ ZelkTrimJob::~ZelkTrimJob()
     discardOutput();
 }
 
-// A file that was there before is never touched, since it can't be opened for writing.
+// A file that was there before is never touched, since it can't be opened for writing. Ours goes before the writer,
+// which would complete it.
 void ZelkTrimJob::discardOutput()
 {
-    writer.reset();
     std::error_code ignored;
     if (std::exchange(ownsFile, false)) std::filesystem::remove(path, ignored);
+    writer.reset();
 }
 
 HRESULT ZelkTrimJob::runStep()
@@ -137,36 +145,21 @@ void ZelkTrimJob::openOutput()
 void ZelkTrimJob::copyMetadata()
 {
     ClipProcessingBlock block = clip->processingBlock();
-    std::map<Key, MetadataEntry> settings;
-    if (clipAttributes && readProcessingBlock(*clipAttributes, block)) settings = settingsOf(block);
+    const bool hasSettings = clipAttributes && readProcessingBlock(*clipAttributes, block);
+    Metadata metadata = lutMetadata(block);
+    if (hasSettings) metadata.merge(settingsMetadata(block));
     {
         const ZelkClip::Session reader(*clip);
         for (ZelkMetadataIterator item(*reader); !item.atEnd(); item.next()) {
-            if (clipMetadataKeyInfo(item.key()).internal || belongsToLut(item.key())) continue;
-            const MetadataEntry value = item.value();
-            if (value.isNull) throw std::runtime_error("Variant read failed");
-            settings.emplace(item.key(), value);
+            const ZelkMetadataKeyInfo& key = clipMetadataKeyInfo(item.key());
+            if (key.internal || std::string_view(key.name).starts_with("post_3dlut")) continue;
+            const auto [entry, isNew] = metadata.try_emplace(item.key(), item.value());
+            if (isNew && entry->second.isNull) throw std::runtime_error("Variant read failed");
         }
     }
-    for (const auto& [key, value] : settings) writer->setMetadata(key, value);
-    copyPost3dLut(block);
-}
-
-// The new clip carries the 3D LUT as its embedded one, also when it was not switched on.
-void ZelkTrimJob::copyPost3dLut(const ClipProcessingBlock& block)
-{
-    const bool takesEmbedded = !block.sidecarLut || (block.lutMode == LutMode::Embedded && block.embeddedLut);
-    const Ref<ZelkPost3DLut>& lut = takesEmbedded ? block.embeddedLut : block.sidecarLut;
-    LutMode mode = block.lutMode;
-    if (lut) mode = block.activePost3DLut() ? LutMode::Embedded : LutMode::Disabled;
-    writer->setMetadata(Key::Post3DLutMode, MetadataEntry(std::string(post3dLutModeNames[uint32_t(mode)])));
-    if (!lut) return;
-    const auto bytes = std::as_bytes(lut->shareData()->floats());
-    writer->setMetadata(Key::Post3DLutEmbeddedName, MetadataEntry(lut->name()));
-    writer->setMetadata(Key::Post3DLutEmbeddedTitle, MetadataEntry(lut->title()));
-    writer->setMetadata(Key::Post3DLutEmbeddedSize, MetadataEntry(lut->size()));
-    writer->setMetadata(Key::Post3DLutEmbeddedData,
-        MetadataEntry(std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size())));
+    for (const auto& [key, value] : metadata) {
+        if (!value.isNull) writer->setMetadata(key, value);
+    }
 }
 
 uint64_t ZelkTrimJob::audioSampleAt(uint64_t frame) const
@@ -177,37 +170,50 @@ uint64_t ZelkTrimJob::audioSampleAt(uint64_t frame) const
     return rate ? ((uint64_t(source.audio->info.sampleRate) << 16) * frame + 32768) / rate : 0;
 }
 
-// Writes the current frame and moves on. E_OUTOFMEMORY when there is no buffer now.
+// What the clip shows at a frame, and until when. Each of its parts knows only of its own frames.
+ZelkTrimJob::ShownFrame ZelkTrimJob::frameShownAt(ZelkMovieReader& reader, uint64_t frame) const
+{
+    ShownFrame shown{{}, range.end};
+    const uint64_t parts = source.partCount;
+    for (uint64_t distance = 0; distance < parts; ++distance) {
+        const uint64_t inPart = frame >= distance ? frame - distance : frame + parts - distance;
+        const ZelkFrameSample sample = reader.getFrameSampleInfo(inPart, acceptDroppedFrame);
+        uint64_t next = sample.frame;
+        if (sample.byteCount != 0 && sample.frame <= frame) {
+            next = std::max(sample.frame + sample.frameCount * parts, inPart + parts);
+            if (shown.sample.byteCount == 0 || sample.frame > shown.sample.frame) shown.sample = sample;
+        }
+        if (next > frame) shown.end = std::min(shown.end, next);
+    }
+    return shown;
+}
+
+// Writes the current frame and moves on to the next that was recorded. E_OUTOFMEMORY when there is no buffer now.
 HRESULT ZelkTrimJob::copyFrame()
 {
     const uint64_t frame = *currentFrame;
-    constexpr uint32_t flags = acceptDroppedFrame | applySidecarValues;
     ZelkMetadataPerFrameRecord record = defaultFrameMetadata;
     ScratchBuffer image;
-    ZelkFrameRead read;
+    uint64_t imageSize = 0;
+    ShownFrame shown;
     {
         const ZelkClip::Session reader(*clip);
-        read.sample = reader->getFrameSampleInfo(frame, flags);
-        if (read.sample.byteCount != 0) {
-            const uint64_t size = frameBufferSize(read.sample.byteCount);
+        shown = frameShownAt(*reader, frame);
+        if (shown.sample.byteCount != 0) {
+            const uint64_t size = frameBufferSize(shown.sample.byteCount);
             image = allocateBuffer(size);
             if (!image) return E_OUTOFMEMORY;
-            read = reader->readFrame(frame, &record, {image.get(), size}, flags);
+            imageSize = reader->readFrame(shown.sample.frame, &record, {image.get(), size}, 0).usedSize;
+            record = reader->applySidecarFrameMetadata(frame, record);
         }
     }
-    // A dropped frame lengthens the one before it. In a clip of several parts that one lies in another file.
-    const bool isDropped = read.sample.frame != frame;
-    uint64_t covered = 1;
-    if (source.partCount == 1) covered = read.sample.frame + read.sample.frameCount - frame;
-    covered = std::clamp<uint64_t>(covered, 1, range.end - frame);
-    if (isDropped && source.partCount > 1) image.reset();
 
     ScratchBuffer sound;
     uint64_t soundSize = 0;
     uint32_t soundSamples = 0;
     if (copiesAudio) {
         const uint64_t first = audioSampleAt(frame);
-        const uint64_t end = std::min(audioSampleAt(frame + covered), source.audio->sampleCount);
+        const uint64_t end = std::min(audioSampleAt(shown.end), source.audio->sampleCount);
         const uint64_t wanted = end > first ? end - first : 0;
         const uint64_t size = wanted * source.audio->info.channels * source.audio->info.bitsPerSample / 8;
         if (size != 0) {
@@ -225,19 +231,19 @@ HRESULT ZelkTrimJob::copyFrame()
     }
 
     if (image) {
-        if (sensorRate == 0 && !isDropped && record.sensorRate[1] != 0) {
+        if (sensorRate == 0 && shown.sample.frame == frame && record.sensorRate[1] != 0) {
             sensorRate = static_cast<float>(record.sensorRate[0]) / static_cast<float>(record.sensorRate[1]);
         }
         if (frameAttributes) readFrameRecord(*frameAttributes, record);
         uint8_t* const data = image.release();
-        writer->writeFrame(frame - range.first, static_cast<uint32_t>(covered), record, {data, read.usedSize},
+        writer->writeFrame(frame - range.first, static_cast<uint32_t>(shown.end - frame), record, {data, imageSize},
             reinterpret_cast<uint64_t>(data));
     }
     if (soundSamples != 0) {
         uint8_t* const data = sound.release();
         writer->writeAudioSamples(soundSamples, {data, soundSize}, reinterpret_cast<uint64_t>(data));
     }
-    *currentFrame += covered;
+    currentFrame = shown.end;
     return S_FALSE;
 }
 
@@ -253,8 +259,8 @@ void ZelkTrimJob::copyMotionData()
             return static_cast<uint32_t>(
                 std::min(timeScale * static_cast<double>(frame) / rate, static_cast<double>(sampleCount)));
         };
-        const uint32_t first = sampleAt(range.first);
-        if (timeScale == 0 || first == sampleCount) continue;
+        if (timeScale == 0 || sampleCount == 0) continue;
+        const uint32_t first = std::min(sampleAt(range.first), sampleCount - 1);
         const uint32_t count = std::max(sampleAt(range.end) - first, 1u);
         const uint32_t floatCount = reader->motionDataFloatsPerSample(kind);
         std::vector<float> samples(size_t(floatCount) * count);

@@ -30,6 +30,10 @@ private:
         PipelineContext* context;
         void operator()(uint8_t* buffer) const;
     };
+    struct ShownFrame {
+        ZelkFrameSample sample; // without bytes before the first frame that was recorded
+        uint64_t end;
+    };
     using ScratchBuffer = std::unique_ptr<uint8_t[], FreeScratch>;
 
     ~ZelkTrimJob() override;
@@ -38,7 +42,7 @@ private:
 
     void openOutput();
     void copyMetadata();
-    void copyPost3dLut(const ClipProcessingBlock& block);
+    ShownFrame frameShownAt(ZelkMovieReader& reader, uint64_t frame) const;
     HRESULT copyFrame();
     void copyMotionData();
     void discardOutput();

@@ -1,0 +1,187 @@
+// Exports of clips and ranges: what the new clip holds, and what is left when an export fails.
+
+#include "../container/clip_test.h"
+#include "temporary_folder.h"
+#include "test_caller.h"
+#include "values.h"
+
+#include <cmath>
+
+namespace zelk::test {
+namespace {
+
+class ExportTest : public CodecTest {
+protected:
+    Ref<IZelkClip> makeSource(const ClipSettings& settings)
+    {
+        writeClip(sourcePath, settings);
+        return openClip(*codec, sourcePath);
+    }
+
+    HRESULT exportRange(IZelkClip& clip, uint64_t first, uint64_t count,
+        IZelkClipProcessingAttributes* clipAttributes = nullptr,
+        IZelkFrameProcessingAttributes* frameAttributes = nullptr)
+    {
+        std::filesystem::remove(path);
+        IZelkJob* job = nullptr;
+        const HRESULT result = clip.CreateTrimJob(Text(path), first, count, clipAttributes, frameAttributes, &job);
+        EXPECT_EQ(job != nullptr, result == S_OK);
+        return result == S_OK ? finish(job) : result;
+    }
+
+    const TemporaryFolder folder;
+    const std::string sourcePath = folder / "source.zelk";
+    const std::string path = folder / "copy.zelk";
+};
+
+std::unique_ptr<ZelkMovieReader> openReader(const std::string& path)
+{
+    auto reader = std::make_unique<ZelkMovieReader>();
+    reader->open(path, nullptr);
+    return reader;
+}
+
+// The compressed frame, or nothing for a dropped one.
+Bytes storedFrame(ZelkMovieReader& reader, uint64_t frame)
+try {
+    return readStoredFrame(reader, frame);
+} catch (const std::out_of_range&) {
+    return {};
+}
+
+std::string timecode(IZelkClip& clip, uint64_t frame)
+{
+    return textFrom([&](CFStringRef* text) { return clip.GetTimecodeForFrame(frame, text); });
+}
+
+Bytes readSound(IZelkClip& clip, uint64_t first, uint64_t count)
+{
+    const auto sound = query<IZelkClipAudio>(clip);
+    uint32_t bits = 0, channels = 0, samples = 0, size = 0;
+    sound->GetAudioBitDepth(&bits);
+    sound->GetAudioChannelCount(&channels);
+    Bytes bytes(count * bits * channels / 8 + 1);
+    EXPECT_EQ(
+        sound->ReadAudioSamples(first, bytes.data(), uint32_t(bytes.size()), uint32_t(count), &samples, &size), S_OK);
+    EXPECT_EQ(samples, count);
+    bytes.resize(size);
+    return bytes;
+}
+
+template <class Stream>
+std::vector<float> readMotion(IZelkClip& clip)
+{
+    const auto stream = query<Stream>(clip);
+    uint32_t count = 0, read = 0;
+    stream->GetSampleCount(&count);
+    std::vector<float> values(count * 3 + 1);
+    const HRESULT result = stream->ReadSamples(0, 0, values.data(), &read);
+    EXPECT_EQ(result, count == 0 ? E_INVALIDARG : S_OK);
+    EXPECT_EQ(read, count);
+    values.pop_back();
+    return values;
+}
+
+struct ExportCase {
+    const char* name;
+    ClipSettings settings;
+    uint32_t sensorRate = 24;
+};
+
+ZelkMetadataPerFrameRecord frameRecord(uint32_t sensorRate, uint32_t frame)
+{
+    ZelkMetadataPerFrameRecord record = defaultFrameMetadata;
+    record.sensorRate[0] = sensorRate;
+    record.analogGain = 1;
+    record.exposure = float(frame) / 16;
+    return record;
+}
+
+class ExportedRange : public ExportTest, public testing::WithParamInterface<ExportCase> {};
+
+TEST_P(ExportedRange, HasTheSameFramesSoundAndMotion)
+{
+    ClipSettings settings = GetParam().settings;
+    settings.frames = 24;
+    settings.frameMetadata = [](uint32_t frame) { return frameRecord(GetParam().sensorRate, frame); };
+    const auto source = makeSource(settings);
+    const auto sourceReader = openReader(sourcePath);
+    float rate = 0;
+    source->GetFrameRate(&rate);
+    const uint64_t last = settings.frames - 1;
+    for (const auto& [first, end] : {std::pair<uint64_t, uint64_t>{0, 24}, {5, 12}, {6, 7}, {20, 24}, {last, 24}}) {
+        SCOPED_TRACE(testing::Message() << "frames " << first << " to " << end);
+        const uint64_t count = end - first;
+        ASSERT_EQ(exportRange(*source, first, count), S_OK);
+        const auto copy = openClip(*codec, path);
+        ASSERT_TRUE(copy);
+
+        uint64_t copiedFrames = 0;
+        float copiedRate = 0;
+        copy->GetFrameCount(&copiedFrames);
+        copy->GetFrameRate(&copiedRate);
+        EXPECT_EQ(copiedFrames, count);
+        EXPECT_EQ(copiedRate, rate);
+        const auto copyReader = openReader(path);
+        for (uint64_t i = 0; i < count; ++i) {
+            EXPECT_EQ(timecode(*copy, i), timecode(*source, first + i));
+            uint64_t shown = first + i;
+            // The new clip begins with what was shown in place of a dropped frame.
+            if (i == 0)
+                while (shown != 0 && settings.droppedFrames.contains(uint32_t(shown))) --shown;
+            EXPECT_EQ(storedFrame(*copyReader, i), storedFrame(*sourceReader, shown)) << i;
+            if (settings.droppedFrames.contains(uint32_t(shown))) continue;
+            ZelkMetadataPerFrameRecord record, copied;
+            sourceReader->readFrame(shown, &record, {}, 0);
+            copyReader->readFrame(i, &copied, {}, 0);
+            EXPECT_EQ(std::memcmp(&record, &copied, sizeof record), 0) << i;
+        }
+
+        uint64_t soundCount = 0, copiedCount = 0;
+        query<IZelkClipAudio>(*source)->GetAudioSampleCount(&soundCount);
+        query<IZelkClipAudio>(*copy)->GetAudioSampleCount(&copiedCount);
+        if (!settings.sound.empty()) {
+            const double perFrame = settings.sound[0].rate / double(rate);
+            const auto begin = uint64_t(perFrame * double(first) + 0.01);
+            const uint64_t wanted = std::min(uint64_t(perFrame * double(end) + 0.01), soundCount) - begin;
+            EXPECT_NEAR(double(copiedCount), double(wanted), 1);
+            EXPECT_EQ(readSound(*copy, 0, copiedCount), readSound(*source, begin, copiedCount));
+        }
+
+        const std::vector<float> motion = readMotion<IZelkClipGyroscope>(*source);
+        const std::vector<float> copied = readMotion<IZelkClipGyroscope>(*copy);
+        if (!settings.motion.empty()) {
+            const auto sampleAt = [&](uint64_t frame) {
+                return frame * settings.motion[0].rate / GetParam().sensorRate;
+            };
+            const size_t samples = motion.size() / 3;
+            const size_t begin = std::min(sampleAt(first), samples - 1); // at least one sample
+            const size_t wanted = std::clamp(sampleAt(end), begin + 1, samples);
+            EXPECT_EQ(copied, std::vector(motion.begin() + long(begin) * 3, motion.begin() + long(wanted) * 3));
+        }
+    }
+}
+
+const ExportCase exportCases[] = {
+    {"whole", {}},
+    {"silent", {.hasTimecode = false, .sound = {}, .motion = {}}},
+    {"dropped", {.droppedFrames = {0, 5, 6, 11, 20, 23}}},
+    {"droppedSilent", {.droppedFrames = {0, 5, 6, 11, 20, 23}, .sound = {}, .motion = {}}},
+    {"twoParts", {.parts = 2}, 48},
+    {"twoPartsDropped", {.droppedFrames = {0, 5, 6, 11, 20, 23}, .parts = 2}, 48},
+    {"threePartsDroppedSilent", {.droppedFrames = {0, 5, 6, 11, 22, 23}, .parts = 3, .sound = {}, .motion = {}}, 72},
+    {"ntsc", {.timeScale = 30000, .frameDuration = 1001, .dropFrame = true}, 30},
+    {"bigEndian16", {.sound = {{.bits = 16, .format = "twos", .littleEndian = false}}}},
+    {"bigEndian24", {.sound = {{.littleEndian = false}}}},
+    {"bigEndianFloat",
+        {.sound = {{.bits = 32, .version = 2, .format = "lpcm", .littleEndian = false, .isFloat = true}}}},
+    {"float", {.sound = {{.bits = 32, .version = 2, .format = "lpcm", .isFloat = true}}}},
+    {"unsigned8", {.sound = {{.channels = 1, .bits = 8, .version = 0, .format = "raw "}}}},
+    {"fourChannels96", {.sound = {{.rate = 96000, .channels = 4, .version = 2, .format = "lpcm"}}}},
+    {"timeLapse", {}, 1},
+};
+INSTANTIATE_TEST_SUITE_P(
+    All, ExportedRange, testing::ValuesIn(exportCases), [](const auto& info) { return std::string(info.param.name); });
+
+} // namespace
+} // namespace zelk::test
