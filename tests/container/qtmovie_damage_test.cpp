@@ -282,6 +282,21 @@ TEST_F(DamagedMovieTest, GivesWhatIsStillSound)
     }
 }
 
+// A file of a few bytes on the disk can hold gigabytes of zeros, which no look-up may walk through.
+TEST_F(DamagedMovieTest, TablesInHolesAreRefusedAtOnce)
+{
+    zelk::test::writeFile(path, {});
+    std::filesystem::resize_file(path, uint64_t(4) << 30);
+    MovieFile file;
+    file.open(path.c_str());
+    QTMovieReaderBuffer cache;
+    cache.setUp(&file, 16);
+    for (const RunKind* kind : {&timeToSampleRuns, &sampleToChunkRuns, &compositionOffsetRuns, &editRuns})
+        EXPECT_THROW(RunCursor(cache, 0, 300'000'000, *kind).totalTime(), std::invalid_argument);
+    EXPECT_THROW(SampleTable(cache, 0, 1'000'000'000).largest(), std::invalid_argument);
+    EXPECT_THROW(SampleTable(cache, 0, 1'000'000'000).sum(1, 999'999'999), std::invalid_argument);
+}
+
 // Runs longer when ZELK_FUZZ_SECONDS says so.
 TEST_F(DamagedMovieTest, RandomDamageIsSurvived)
 {

@@ -84,7 +84,6 @@ public:
     QTMovieReader() = default;
     QTMovieReader(const QTMovieReader&) = delete;
     QTMovieReader& operator=(const QTMovieReader&) = delete;
-    virtual ~QTMovieReader() = default;
 
     // Throws std::invalid_argument, std::runtime_error or std::system_error; the reader is then of no use.
     void open(const char* path, bool noCache = false);

@@ -38,8 +38,8 @@ struct MediaSample {
 Bytes mediaDataHeader(uint64_t start, uint64_t headerPosition);
 
 // Buffers must stay as they are until the track's delegate hears of them. When a call that writes samples throws
-// std::system_error, the delegate has heard of them; after any other exception, which refuses the samples, it has not and
-// won't. One thread at a time.
+// std::system_error, the delegate has heard of them; after any other exception, which refuses the samples, it has not
+// and won't. One thread at a time.
 class QTMovieWriter {
 public:
     // Each a power of two, or 0 for none.

@@ -40,7 +40,7 @@ void SampleRecorder::add(uint64_t fileOffset, uint64_t size, int64_t decodeTime,
 
     addCodes(fileOffset, size);
     if (keepsComposition) {
-        compositionCodes.push(int32_t(compositionTime - decodeTime) * 2 + isSyncSample);
+        compositionCodes.push(int32_t(uint32_t(compositionTime - decodeTime) << 1 | uint32_t(isSyncSample)));
         syncSamples |= isSyncSample;
     }
     sampleSize = isFirst || sampleSize == size ? uint32_t(size) : 0;

@@ -67,6 +67,8 @@ void SampleTable::forEachSize(uint64_t firstIndex, uint64_t count, Visit visit) 
     while (count != 0) {
         const uint64_t length = std::min<uint64_t>(count, piece.size());
         if (cache->read(position, piece.data(), length * 4) != length * 4) refuse(tableTooSmall);
+        // A hole in a file can hold a billion empty samples.
+        if (length == piece.size() && piece == decltype(piece){}) refuse("unknown sample size, unsupported");
         for (uint64_t i = 0; i < length; ++i) visit(swapBigEndian(piece[i]));
         position += length * 4;
         count -= length;
@@ -114,7 +116,7 @@ const Run& RunCursor::find(uint64_t value, uint64_t RunPosition::*axis)
 void RunCursor::enter(int64_t newIndex, const RunPosition& start)
 {
     if (newIndex >= entryCount) refuse(kind->notInRange);
-    RunFields fields[2];
+    RunFields fields[2]{};
     fields[1].fill(~uint32_t(0));
     uint32_t raw[6];
     const uint32_t entries = newIndex + 1 < entryCount ? 2 : 1;
