@@ -61,7 +61,7 @@ void QTMovieHeaderSerialiser::commit(const void* bytes, uint64_t count)
 
 void QTMovieHeaderSerialiser::finish()
 {
-    const uint64_t end = (used + sectorSize - 1) / sectorSize * sectorSize;
+    const uint64_t end = roundUp(used, sectorSize);
     std::memset(buffer + used, 0, end - used);
     used = end;
     flush();

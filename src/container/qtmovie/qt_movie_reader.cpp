@@ -248,7 +248,8 @@ SampleRun QTMovieReader::lookupSamples(
         const auto toMedia = [&](uint64_t movieTime) { return rescaleDown(movieTime, movieScale, track.timeScale); };
         const uint64_t movieTime = rescaleDown(time, track.timeScale, movieScale);
         const uint64_t end = track.edits.totalTime();
-        if (movieTime >= end) return {.time = toMedia(end)};
+        // The second test is for times so large that they don't fit the other scale.
+        if (movieTime >= end || time > toMedia(end)) return {.time = toMedia(end)};
         const Run& edit = track.edits.findTime(movieTime);
         const uint64_t editEnd = toMedia(edit.end.time);
         if (int32_t(edit.fields[1]) < 0) return {.time = editEnd}; // shows nothing
@@ -310,7 +311,7 @@ QTMovieReader::AlignedSamples QTMovieReader::getMediaSamples(
     if (!buffer.data()) return samples;
 
     const uint64_t needed = samples.headBytes + samples.byteCount;
-    const uint64_t total = (needed + block - 1) / block * block;
+    const uint64_t total = roundUp(needed, block);
     if (total > buffer.size()) refuse("dataOut array is too small");
     const int64_t count = movieFile.readAt(buffer.data(), total, int64_t(run.fileOffset - samples.headBytes));
     if (count < 0) throw std::system_error(errno, std::system_category());

@@ -19,14 +19,10 @@ namespace {
 
 constexpr uint64_t firstHeaderBuffer = 8192;
 
-uint64_t roundUp(uint64_t value, uint64_t alignment)
+uint64_t checkAlignment(uint64_t alignment, uint64_t usual, const char* reason)
 {
-    return (value + alignment - 1) / alignment * alignment;
-}
-
-uint64_t checkAlignment(uint64_t alignment, const char* reason)
-{
-    if (alignment != 0 && !std::has_single_bit(alignment)) refuse(reason);
+    if (alignment == 0) return usual;
+    if (!std::has_single_bit(alignment)) refuse(reason);
     return alignment;
 }
 
@@ -62,13 +58,10 @@ QTMovieWriter::QTMovieWriter(
     HeaderAllocator& allocator, uint64_t dmaAlignment, uint64_t sectorSize, uint64_t chunkAlignment)
     : allocator(allocator),
       builder(allocator, firstHeaderBuffer),
-      dmaAlignment(checkAlignment(dmaAlignment, "Minimum disk DMA alignment must be a power of 2")),
-      sectorSize(checkAlignment(sectorSize, "Disk sector size must be a power of 2")),
-      chunkAlignment(checkAlignment(chunkAlignment, "Chunk alignment must be a power of 2"))
+      dmaAlignment(checkAlignment(dmaAlignment, 1, "Minimum disk DMA alignment must be a power of 2")),
+      sectorSize(checkAlignment(sectorSize, 1, "Disk sector size must be a power of 2")),
+      chunkAlignment(checkAlignment(chunkAlignment, this->dmaAlignment, "Chunk alignment must be a power of 2"))
 {
-    this->dmaAlignment = std::max<uint64_t>(dmaAlignment, 1);
-    this->sectorSize = std::max<uint64_t>(sectorSize, 1);
-    this->chunkAlignment = chunkAlignment != 0 ? chunkAlignment : this->dmaAlignment;
     const uint64_t longestPadding = std::max({this->dmaAlignment, this->sectorSize, this->chunkAlignment});
     zeros = zelk::makeAlignedBuffer(longestPadding, zelk::systemPageSize());
     if (!zeros) throw std::bad_alloc();

@@ -82,7 +82,7 @@ private:
     };
 
     template <class RecordSamples>
-    void write(uint32_t trackId, std::span<const iovec> buffers, uint64_t userData, RecordSamples record);
+    void write(uint32_t trackId, std::span<const iovec> buffers, uint64_t userData, RecordSamples recordSamples);
     void queue(iovec buffer, const QueueOwner& owner);
     void padTo(uint64_t alignment);
     void flushPending();

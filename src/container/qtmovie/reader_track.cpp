@@ -12,10 +12,6 @@
 namespace CVNQTMovie {
 namespace {
 
-constexpr uint32_t signedPcm = fourCharacterCode("lpcm");
-constexpr uint32_t unsignedPcm = fourCharacterCode("raw ");
-constexpr uint32_t floatPcm = fourCharacterCode("fl32");
-
 constexpr uint64_t longestKeyText = 256;
 constexpr uint32_t acceptedWellKnownTypes[] = {
     1, 2, 3, 4, 5, 13, 14, 21, 22, 23, 24, 27, 28, 65, 66, 67, 70, 71, 72, 74, 75, 76, 77, 78, 79};

@@ -19,7 +19,7 @@ struct ReaderTrack {
     uint32_t timeScale = unsetField;
     uint32_t sampleCount = unsetField;
     uint32_t fixedSampleSize = unsetField;        // 0: each sample has its own
-    uint32_t soundFormat = 0;                     // "lpcm", "raw " or "fl32" for samples without compression
+    uint32_t soundFormat = 0;                     // as the track's sound is to be read, whatever its entry says
     std::optional<SampleDescription> description; // only timed metadata may lack it
     uint64_t extensionOffset = 0;                 // atoms that follow the sample-description entry
     uint64_t extensionSize = 0;

@@ -9,10 +9,6 @@
 namespace CVNQTMovie {
 namespace {
 
-constexpr uint32_t signedPcm = fourCharacterCode("lpcm");
-constexpr uint32_t unsignedPcm = fourCharacterCode("raw ");
-constexpr uint32_t floatPcm = fourCharacterCode("fl32");
-
 template <size_t entrySize>
 void setEntry(std::array<uint8_t, entrySize>& entry, const Bytes& bytes)
 {

@@ -13,6 +13,11 @@
 
 namespace CVNQTMovie {
 
+// Formats of sound without compression: signed integers, unsigned integers, floats.
+constexpr uint32_t signedPcm = fourCharacterCode("lpcm");
+constexpr uint32_t unsignedPcm = fourCharacterCode("raw ");
+constexpr uint32_t floatPcm = fourCharacterCode("fl32");
+
 enum class TrackType : uint32_t { Video, Sound, Timecode, TimedMetadata, ClosedCaption, Unknown };
 
 // Types of metadata values; a file may hold others.
@@ -90,7 +95,7 @@ struct SampleDescription {
 
 SampleDescription makeVideoSampleDescription(uint32_t format, uint32_t width, uint32_t height, uint32_t timeScale);
 
-// The format is "lpcm" for signed integers, "raw " for unsigned ones, "fl32" for floats, or a codec's own code.
+// The format is one of those above or a codec's own code.
 SampleDescription makeSoundSampleDescription(
     uint32_t format, bool littleEndian, uint32_t bitsPerSample, uint32_t channels, uint32_t sampleRate);
 

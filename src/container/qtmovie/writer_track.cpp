@@ -216,7 +216,7 @@ void WriterTrack::finish(uint32_t pictureEnd, uint32_t movieDuration)
     writeNumber(*mediaHeader, 16, recorder.mediaDuration());
     if (rollGroups) writeNumber(*rollGroups, 12, recorder.sampleCount());
     if (recorder.sampleCount() != 0) writeEdits(movieDuration);
-    if (compositionShift && recorder.sampleCount() != 0) writeCompositionShift();
+    if (compositionShift && recorder.sampleCount() != 0) finishComposition();
 }
 
 void WriterTrack::writeEdits(uint32_t movieDuration)
@@ -231,7 +231,7 @@ void WriterTrack::writeEdits(uint32_t movieDuration)
     writeNumber(*editList, 4, shown.start != 0 ? 2 : 1);
 }
 
-void WriterTrack::writeCompositionShift()
+void WriterTrack::finishComposition()
 {
     int32_t first = 0, least = 0, greatest = 0;
     bool isFirst = true;

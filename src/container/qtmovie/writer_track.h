@@ -57,7 +57,7 @@ private:
     void addSampleTables(const SampleDescription& description);
     void addTable(uint32_t tableType, GenerateTable generate);
     void writeEdits(uint32_t movieDuration);
-    void writeCompositionShift();
+    void finishComposition();
     void writeNumber(AtomNode& atom, uint64_t payloadOffset, uint64_t number);
 
     HeaderBuilder& builder;
