@@ -19,6 +19,7 @@ namespace {
 using CVNQTMovie::fourCharacterCode;
 using CVNQTMovie::loadBigEndian;
 using CVNQTMovie::refuse;
+using CVNQTMovie::TrackType;
 
 constexpr const char* noCodecMetadata =
     "missing expected codec-specific metadata (stored in track extention), corrupt file?";
@@ -87,13 +88,13 @@ void ZelkMovieReader::examineTrack(uint32_t index)
     CVNQTMovie::QTMovieReader& movie = parts.front().movie;
     const CVNQTMovie::ReaderTrack& track = movie.tracks()[index];
     switch (track.type) {
-    case CVNQTMovie::TrackType::Video:
+    case TrackType::Video:
         if (clip.videoTimeScale != 0) break;
         parts.front().videoTrack = index;
         clip.video = *movie.getVideoTrackInfo(index);
         clip.videoTimeScale = track.timeScale;
         break;
-    case CVNQTMovie::TrackType::Sound: {
+    case TrackType::Sound: {
         const CVNQTMovie::AudioTrackInfo sound = *movie.getAudioTrackInfo(index);
         if (clip.audio || sound.sampleRate != track.timeScale) break;
         const uint64_t movieSamples = uint64_t(movie.movieDuration()) * track.timeScale / movie.movieTimeScale();
@@ -104,7 +105,7 @@ void ZelkMovieReader::examineTrack(uint32_t index)
         }
         break;
     }
-    case CVNQTMovie::TrackType::Timecode: {
+    case TrackType::Timecode: {
         const auto& description = std::get<CVNQTMovie::TimecodeDescription>(track.description->media);
         uint8_t startFrame[4];
         movie.readSampleData(index, 1, 1, startFrame);
@@ -112,7 +113,7 @@ void ZelkMovieReader::examineTrack(uint32_t index)
         clip.hasTimecode = true;
         break;
     }
-    case CVNQTMovie::TrackType::TimedMetadata:
+    case TrackType::TimedMetadata:
         if (track.description) examineMotionTrack(index);
         break;
     default:
@@ -126,8 +127,9 @@ void ZelkMovieReader::examineMotionTrack(uint32_t index)
     for (const auto& key : std::get<CVNQTMovie::TimedMetadataDescription>(description.media).keys) {
         const auto known = std::ranges::find(motionDataDescriptors(), key);
         if (known == motionDataDescriptors().end()) return;
-        motionTracks[size_t(known - motionDataDescriptors().begin())] = {
-            index, readExtension(index, fourCharacterCode("flps")).value_or(3)};
+        const uint32_t floatsPerSample = readExtension(index, fourCharacterCode("flps")).value_or(3);
+        if (floatsPerSample != 0)
+            motionTracks[size_t(known - motionDataDescriptors().begin())] = {index, floatsPerSample};
     }
 }
 
@@ -144,7 +146,7 @@ void ZelkMovieReader::openFurtherParts(bool noCache)
         }
         const auto& tracks = part.movie.tracks();
         const auto video = std::ranges::find_if(tracks, [&](const CVNQTMovie::ReaderTrack& track) {
-            return track.type == CVNQTMovie::TrackType::Video && track.timeScale == clip.videoTimeScale;
+            return track.type == TrackType::Video && track.timeScale == clip.videoTimeScale;
         });
         if (video == tracks.end())
             parts.pop_back();
@@ -198,8 +200,8 @@ void ZelkMovieReader::findMovieMetadata()
         const ZelkMetadataKeyInfo* key = findClipMetadataKey(name);
         if (!key) continue;
         const size_t size = metadataValueSize(key->valueType);
-        const bool isSound = item.valueType() == key->wellKnownType && (size == 0 || size == item.valueSize());
-        movieMetadata[size_t(key->key)] = isSound ? MetadataItem{item.valueOffset(), item.valueSize()} : MetadataItem{};
+        const bool fits = item.valueType() == key->wellKnownType && (size == 0 || size == item.valueSize());
+        movieMetadata[size_t(key->key)] = fits ? MetadataItem{item.valueOffset(), item.valueSize()} : MetadataItem{};
     }
 }
 
@@ -367,7 +369,7 @@ ZelkMetadataPerFrameRecord ZelkMovieReader::applySidecarFrameMetadata(
         if (!value) continue;
         const std::span field(reinterpret_cast<char*>(&changed) + key.recordOffset, key.size);
         std::ranges::fill(field, '\0');
-        std::ranges::copy(value->data.substr(0, key.size), field.begin());
+        std::ranges::copy(std::string_view(value->data).substr(0, key.size), field.begin());
     }
 
     // The frame was recorded with one analog gain, and only some ISO values go with it.
@@ -388,34 +390,28 @@ CVNQTMovie::SampleRun ZelkMovieReader::getAudioSampleInfo(
     return run;
 }
 
-const ZelkMovieReader::MotionTrack* ZelkMovieReader::motionTrack(ZelkMotionDataKind kind) const
-{
-    const auto& track = motionTracks.at(size_t(kind));
-    return track ? &*track : nullptr;
-}
-
 uint32_t ZelkMovieReader::motionDataFloatsPerSample(ZelkMotionDataKind kind) const
 {
-    const MotionTrack* track = motionTrack(kind);
+    const auto& track = motionTracks.at(size_t(kind));
     return track ? track->floatsPerSample : 0;
 }
 
 uint32_t ZelkMovieReader::motionDataSampleCount(ZelkMotionDataKind kind) const
 {
-    const MotionTrack* track = motionTrack(kind);
+    const auto& track = motionTracks.at(size_t(kind));
     return track ? parts.front().movie.sampleCount(track->index) : 0;
 }
 
 uint32_t ZelkMovieReader::motionDataTimeScale(ZelkMotionDataKind kind) const
 {
-    const MotionTrack* track = motionTrack(kind);
+    const auto& track = motionTracks.at(size_t(kind));
     return track ? parts.front().movie.trackTimeScale(track->index) : 0;
 }
 
 uint32_t ZelkMovieReader::readMotionDataSamples(
     ZelkMotionDataKind kind, uint32_t firstSample, uint32_t count, std::span<float> sampleDataOut)
 {
-    const MotionTrack* track = motionTrack(kind);
+    const auto& track = motionTracks.at(size_t(kind));
     if (!track) return 0;
     if (!sampleDataOut.data()) refuse("sampleDataOut was nullptr");
     const uint64_t floatCount = track->floatsPerSample;
@@ -424,12 +420,12 @@ uint32_t ZelkMovieReader::readMotionDataSamples(
 
     CVNQTMovie::QTMovieReader& movie = parts.front().movie;
     const uint64_t sampleSize = motionSampleSize(track->floatsPerSample);
-    const uint32_t batch = motionDataTimeScale(kind);
     std::vector<uint8_t> buffer;
     float* out = sampleDataOut.data();
     for (uint32_t done = 0; done < count;) {
         const uint32_t first = firstSample + done + 1;
-        const auto run = movie.getMediaSamples(track->index, first, std::min(count - done, batch), {});
+        const auto run =
+            movie.getMediaSamples(track->index, first, std::min(count - done, motionDataTimeScale(kind)), {});
         if (run.count == 0) throw std::runtime_error("getMediaSamples() failed to read any motion data samples");
         if (run.byteCount != run.count * sampleSize) return done;
         buffer.resize(run.byteCount + 2 * movie.blockSize());

@@ -144,7 +144,6 @@ private:
     std::span<uint8_t> readWholeSample(const ZelkFrameSample& sample, std::span<uint8_t> buffer);
     std::span<uint8_t> readSampleHead(const ZelkFrameSample& sample);
     ZelkMetadataPerFrameRecord parseFrameMetadata(uint64_t frame, std::span<const uint8_t> atom, uint32_t flags);
-    const MotionTrack* motionTrack(ZelkMotionDataKind kind) const;
 
     ZelkMovieInfo clip;
     std::deque<Part> parts; // the clip file first; frames alternate between them
