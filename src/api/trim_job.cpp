@@ -11,6 +11,7 @@
 #include <cstring>
 #include <filesystem>
 #include <stdexcept>
+#include <system_error>
 
 namespace zelk {
 
@@ -90,8 +91,7 @@ ZelkTrimJob::~ZelkTrimJob()
     discardOutput();
 }
 
-// A file that was there before is never touched, since it can't be opened for writing. Ours goes before the writer,
-// which would complete it.
+// The file goes before the writer, which would complete it.
 void ZelkTrimJob::discardOutput()
 {
     std::error_code ignored;
@@ -132,8 +132,13 @@ void ZelkTrimJob::complete(HRESULT result)
 
 void ZelkTrimJob::openOutput()
 {
-    writer->open(path, source.partCount * source.videoTimeScale, source.frameDuration);
     ownsFile = true;
+    try {
+        writer->open(path, source.partCount * source.videoTimeScale, source.frameDuration);
+    } catch (const std::system_error& error) {
+        ownsFile = error.code() != std::errc::file_exists;
+        throw;
+    }
     writer->addVideoTrack(source.video.format, source.video.width, source.video.height, source.calibrationVariant);
     if (source.hasTimecode) {
         writer->addTimecodeTrack(

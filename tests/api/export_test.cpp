@@ -1,6 +1,7 @@
 // Exports of clips and ranges: what the new clip holds, and what is left when an export fails.
 
 #include "../container/clip_test.h"
+#include "file_size_limit.h"
 #include "temporary_folder.h"
 #include "test_caller.h"
 #include "values.h"
@@ -182,6 +183,142 @@ const ExportCase exportCases[] = {
 };
 INSTANTIATE_TEST_SUITE_P(
     All, ExportedRange, testing::ValuesIn(exportCases), [](const auto& info) { return std::string(info.param.name); });
+
+TEST_F(ExportTest, HasItsCodes)
+{
+    const auto clip = makeSource({.frames = 4});
+    const struct {
+        const char* path;
+        uint64_t first, count;
+        HRESULT result;
+    } cases[] = {{"", 0, 4, E_INVALIDARG}, {"x", 0, 0, E_INVALIDARG}, {"x", 0, 5, E_INVALIDARG},
+        {"x", 5, 1, E_INVALIDARG}, {"x", 1, ~0ull, E_INVALIDARG}, {"x", 4, 1, E_INVALIDARG}, {"x", 3, 1, S_OK}};
+    for (const auto& [path, first, count, expected] : cases) {
+        IZelkJob* job = reinterpret_cast<IZelkJob*>(1);
+        EXPECT_EQ(clip->CreateTrimJob(Text(path), first, count, nullptr, nullptr, &job), expected);
+        EXPECT_EQ(job != nullptr, expected == S_OK);
+        if (job) job->Release();
+    }
+    IZelkJob* job = nullptr;
+    EXPECT_EQ(clip->CreateTrimJob(nullptr, 0, 4, nullptr, nullptr, &job), E_INVALIDARG);
+    EXPECT_EQ(clip->CreateTrimJob(Text("x"), 0, 4, nullptr, nullptr, nullptr), E_POINTER);
+    codec->SetCallback(nullptr);
+    EXPECT_EQ(clip->CreateTrimJob(Text("x"), 0, 4, nullptr, nullptr, &job), E_INVALIDARG);
+    EXPECT_FALSE(std::filesystem::exists("x"));
+}
+
+TEST_F(ExportTest, TellsItsProgress)
+{
+    std::vector<float> progress;
+    callback->onTrimProgress = [&](IZelkJob*, float done) { progress.push_back(done); };
+    ASSERT_EQ(exportRange(*makeSource({}), 2, 3), S_OK);
+    EXPECT_EQ(progress, (std::vector<float>{0, 0, 1 / 3.0f, 2 / 3.0f}));
+}
+
+TEST_F(ExportTest, AnAbortLeavesNothing)
+{
+    const auto clip = makeSource({.frames = 6});
+    for (size_t steps = 0; steps < 7; ++steps) {
+        IZelkJob* job = nullptr;
+        ASSERT_EQ(clip->CreateTrimJob(Text(path), 0, 6, nullptr, nullptr, &job), S_OK);
+        size_t calls = 0;
+        callback->onTrimProgress = [&](IZelkJob* running, float) {
+            const HRESULT result = ++calls == steps ? running->Abort() : S_OK;
+            EXPECT_EQ(result, S_OK);
+        };
+        callback->onTrim = [&](IZelkJob*, HRESULT) { ADD_FAILURE() << "completed"; };
+        EXPECT_EQ(steps == 0 ? job->Abort() : S_OK, S_OK);
+        EXPECT_EQ(job->Submit(), S_OK);
+        job->Release();
+        codec->WaitForJobs();
+        EXPECT_EQ(calls, steps);
+        EXPECT_FALSE(std::filesystem::exists(path)) << steps;
+    }
+}
+
+TEST_F(ExportTest, AFileThatWasThereIsNotTouched)
+{
+    const auto clip = makeSource({.frames = 3});
+    for (const std::string& taken : {path, sourcePath}) {
+        if (taken == path) writeFile(path, {1, 2, 3});
+        const Bytes before = readFile(taken);
+        IZelkJob* job = nullptr;
+        ASSERT_EQ(clip->CreateTrimJob(Text(taken), 0, 3, nullptr, nullptr, &job), S_OK);
+        EXPECT_EQ(finish(job), E_FAIL);
+        EXPECT_EQ(readFile(taken), before);
+    }
+}
+
+// At every place where it can run full, the end of the header among them.
+TEST_F(ExportTest, AFullDiskIsAFailure)
+{
+    const auto clip = makeSource({.frames = 3});
+    ASSERT_EQ(exportRange(*clip, 0, 3), S_OK);
+    const uint64_t size = std::filesystem::file_size(path);
+    for (uint64_t limit = 0; limit < size; limit += 4096) {
+        const FileSizeLimit diskSize(limit);
+        EXPECT_EQ(exportRange(*clip, 0, 3), E_FAIL) << limit;
+        EXPECT_FALSE(std::filesystem::exists(path)) << limit;
+    }
+    const FileSizeLimit diskSize(size - 1);
+    EXPECT_EQ(exportRange(*clip, 0, 3), E_FAIL);
+    EXPECT_FALSE(std::filesystem::exists(path));
+}
+
+TEST_F(ExportTest, ASourceThatVanishesIsAFailure)
+{
+    for (const bool hasSound : {false, true}) {
+        const auto clip = makeSource({.sound = std::vector<SoundTrack>(hasSound), .motion = {}});
+        callback->onTrimProgress = [&](IZelkJob*, float progress) {
+            if (progress > 0.5f) std::filesystem::resize_file(sourcePath, 4096);
+        };
+        EXPECT_EQ(exportRange(*clip, 0, 8), E_FAIL);
+        EXPECT_FALSE(std::filesystem::exists(path));
+    }
+}
+
+// Memory that the caller lends, and that runs out for a moment.
+class ScarceMemory final : public Object<IZelkResourceManager> {
+public:
+    HRESULT CreateResource(void*, void*, uint32_t size, uint32_t, uint32_t, void** resource) override
+    {
+        *resource = requests++ == refused ? nullptr : alignedAlloc(size, systemPageSize());
+        inUse += *resource != nullptr;
+        return *resource ? S_OK : E_OUTOFMEMORY;
+    }
+    HRESULT ReleaseResource(void*, void*, void* resource, uint32_t) override
+    {
+        --inUse;
+        alignedFree(resource);
+        return S_OK;
+    }
+    HRESULT CopyResource(void*, void*, void*, uint32_t, void*, uint32_t, uint32_t, bool) override { return E_NOTIMPL; }
+    HRESULT GetResourceHostPointer(void*, void*, void*, uint32_t, void**) override { return E_NOTIMPL; }
+
+    std::atomic<int> requests = 0, refused = -1, inUse = 0;
+};
+
+TEST_F(ExportTest, AShortageOfMemoryIsOvercomeOrAFailure)
+{
+    const auto memory = Ref<ScarceMemory>::take(new ScarceMemory);
+    codec->configuration().SetResourceManager(memory.get());
+    const auto clip = makeSource({.frames = 3});
+    ASSERT_EQ(exportRange(*clip, 0, 3), S_OK);
+    const int requests = memory->requests;
+    const Bytes complete = readFile(path);
+    int successes = 0;
+    for (int refused = 0; refused < requests; ++refused) {
+        memory->requests = 0;
+        memory->refused = refused;
+        const HRESULT result = exportRange(*clip, 0, 3);
+        EXPECT_EQ(std::filesystem::exists(path), result == S_OK) << refused;
+        EXPECT_EQ(memory->inUse, 0) << refused;
+        if (result != S_OK) continue;
+        ++successes;
+        EXPECT_EQ(readFile(path).size(), complete.size());
+    }
+    EXPECT_GE(successes, 6) << "each frame and its sound are tried again";
+}
 
 } // namespace
 } // namespace zelk::test

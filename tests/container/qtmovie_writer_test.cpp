@@ -4,10 +4,10 @@
 #include "container/qtmovie/byte_order.h"
 #include "container/qtmovie/qt_movie_reader.h"
 #include "container/qtmovie/qt_movie_writer.h"
+#include "file_size_limit.h"
 #include "temporary_folder.h"
 
 #include <algorithm>
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <gtest/gtest.h>
@@ -15,12 +15,12 @@
 #include <numeric>
 #include <sstream>
 #include <sys/mman.h>
-#include <sys/resource.h>
 #include <system_error>
 
 namespace CVNQTMovie {
 namespace {
 
+using zelk::test::FileSizeLimit;
 using zelk::test::findAtom;
 using zelk::test::readFile;
 
@@ -395,27 +395,6 @@ TEST_F(QTMovieWriterTest, RefusesSamplesThatDoNotFit)
     writer.finish();
     EXPECT_EQ(written.userData.size(), 2u) << "only for the samples that were taken";
 }
-
-// Lets no file grow beyond a size, as a full disk would.
-class FileSizeLimit {
-public:
-    explicit FileSizeLimit(rlim_t size)
-    {
-        oldHandler = std::signal(SIGXFSZ, SIG_IGN);
-        getrlimit(RLIMIT_FSIZE, &oldLimit);
-        const rlimit limit{size, oldLimit.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~FileSizeLimit()
-    {
-        setrlimit(RLIMIT_FSIZE, &oldLimit);
-        std::signal(SIGXFSZ, oldHandler);
-    }
-
-private:
-    void (*oldHandler)(int);
-    rlimit oldLimit{};
-};
 
 TEST_F(QTMovieWriterTest, AFullDiskIsAnErrorAndBuffersComeBack)
 {
