@@ -184,6 +184,110 @@ const ExportCase exportCases[] = {
 INSTANTIATE_TEST_SUITE_P(
     All, ExportedRange, testing::ValuesIn(exportCases), [](const auto& info) { return std::string(info.param.name); });
 
+std::map<std::string, std::string> allMetadata(IZelkClip& clip)
+{
+    IZelkMetadataIterator* iterator = nullptr;
+    EXPECT_EQ(query<IZelkMetadataAccess>(clip)->GetMetadataIterator(2, &iterator), S_OK);
+    return readMetadata(iterator);
+}
+
+Ref<IZelkClipProcessingAttributes> cloneAttributes(IZelkClip& clip)
+{
+    IZelkClipProcessingAttributes* attributes = nullptr;
+    EXPECT_EQ(clip.CloneProcessingAttributes(&attributes), S_OK);
+    return Ref<IZelkClipProcessingAttributes>::take(attributes);
+}
+
+TEST_F(ExportTest, CarriesTheMetadataWithItsChanges)
+{
+    const auto clip = makeSource(
+        {.metadata = {textItem("reel_name", "A001"), textItem("scene", "12b"), floatPairItem("safe_area", 0.9f, 0.8f),
+             u32Item("zelk_codec_bitrate", 123456), textItem(".timeline_id", "internal")}});
+    EXPECT_EQ(clip->SetMetadata(Text("reel_name"), Value("B002")), S_OK);
+    std::map<std::string, std::string> expected = allMetadata(*clip);
+    EXPECT_EQ(expected["reel_name"], "B002");
+    EXPECT_EQ(expected.erase(".timeline_id"), 1u);
+    expected["post_3dlut_mode"] = "Disabled";
+    ASSERT_EQ(exportRange(*clip, 0, 8), S_OK);
+    EXPECT_EQ(allMetadata(*openClip(*codec, path)), expected);
+}
+
+TEST_F(ExportTest, CarriesTheGivenSettings)
+{
+    const auto clip = makeSource({});
+    const auto attributes = cloneAttributes(*clip);
+    const struct {
+        uint32_t attribute;
+        Value value;
+    } settings[] = {{code("gama"), Value("Rec.709")}, {code("gamt"), Value("Rec.2020")},
+        {code("csgn"), Value(uint16_t(4))}, {code("hlry"), Value(uint16_t(1))}, {code("gace"), Value(uint16_t(1))},
+        {code("tcon"), Value(1.5f)}, {code("tsat"), Value(2.0f)}, {code("tmid"), Value(0.25f)},
+        {code("thih"), Value(0.75f)}, {code("tsha"), Value(1.25f)}, {code("tblk"), Value(-0.5f)},
+        {code("twit"), Value(1.75f)}, {code("tvbl"), Value(uint16_t(1))}};
+    for (const auto& [attribute, value] : settings) {
+        EXPECT_EQ(attributes->SetClipAttribute(attribute, value), S_OK) << std::hex << attribute;
+    }
+    ASSERT_EQ(read(*clip, 2), S_OK);
+    IZelkFrameProcessingAttributes* cloned = nullptr;
+    ASSERT_EQ(frame->CloneProcessingAttributes(&cloned), S_OK);
+    const auto frameAttributes = Ref<IZelkFrameProcessingAttributes>::take(cloned);
+    EXPECT_EQ(frameAttributes->SetFrameAttribute(code("wbkv"), Value(3200u)), S_OK);
+
+    ASSERT_EQ(exportRange(*clip, 2, 2, attributes.get(), frameAttributes.get()), S_OK);
+    const auto copy = openClip(*codec, path);
+    const auto copied = query<IZelkClipProcessingAttributes>(*copy);
+    for (const auto& [attribute, value] : settings) {
+        const auto get = [&, code = attribute](VARIANT* out) { return copied->GetClipAttribute(code, out); };
+        EXPECT_EQ(valueFrom(get), describe(value));
+    }
+    ASSERT_EQ(read(*copy, 1), S_OK);
+    const auto read = query<IZelkFrameProcessingAttributes>(*frame);
+    EXPECT_EQ(valueFrom([&](VARIANT* out) { return read->GetFrameAttribute(code("wbkv"), out); }), "u32 3200");
+}
+
+// Whichever 3D LUT was in force becomes the embedded one of the new clip; one that was not is kept, switched off.
+TEST_F(ExportTest, CarriesA3DLut)
+{
+    const struct {
+        bool embedded, sidecar;
+        const char* mode;
+        const char* expectedMode;
+        const char* expectedName;
+    } cases[] = {{true, false, "Embedded", "Embedded", "own"}, {true, false, "Disabled", "Disabled", "own"},
+        {false, true, "Sidecar", "Embedded", "given"}, {false, true, "Disabled", "Disabled", "given"},
+        {true, true, "Embedded", "Embedded", "own"}, {true, true, "Sidecar", "Embedded", "given"},
+        {true, true, "Disabled", "Disabled", "given"}, {false, false, "Disabled", "Disabled", "failure 80000008"}};
+    const std::vector<float> cube(24, 0.5f);
+    const auto* const bytes = reinterpret_cast<const uint8_t*>(cube.data());
+    for (const auto& [embedded, sidecar, mode, expectedMode, expectedName] : cases) {
+        ClipSettings settings;
+        if (embedded)
+            settings.metadata = {textItem("post_3dlut_embedded_name", "own"),
+                textItem("post_3dlut_embedded_title", "Own"), u16Item("post_3dlut_embedded_size", 2),
+                blobItem("post_3dlut_embedded_data", Bytes(bytes, bytes + 96))};
+        const auto clip = makeSource(settings);
+        const auto attributes = query<IZelkClipProcessingAttributes>(*clip);
+        const auto set = [&](uint32_t attribute, const Value& value) {
+            return attributes->SetClipAttribute(attribute, value);
+        };
+        if (sidecar) {
+            EXPECT_EQ(set(code("scln"), Value("given")), S_FALSE);
+            EXPECT_EQ(set(code("sclt"), Value("Given")), S_FALSE);
+            EXPECT_EQ(set(code("scls"), Value(uint16_t(2))), S_FALSE);
+            EXPECT_EQ(set(code("scld"), Value(cube)), S_OK);
+        }
+        EXPECT_EQ(set(code("lutm"), Value(mode)), S_OK);
+        ASSERT_EQ(exportRange(*clip, 0, 1), S_OK);
+        const auto copy = query<IZelkClipProcessingAttributes>(*openClip(*codec, path));
+        const auto get = [&](uint32_t attribute) {
+            return valueFrom([&](VARIANT* value) { return copy->GetClipAttribute(attribute, value); });
+        };
+        EXPECT_EQ(get(code("lutm")), expectedMode);
+        EXPECT_EQ(get(code("emln")), expectedName);
+        EXPECT_EQ(get(code("emld")), embedded || sidecar ? describe(Value(cube)) : expectedName);
+    }
+}
+
 TEST_F(ExportTest, HasItsCodes)
 {
     const auto clip = makeSource({.frames = 4});

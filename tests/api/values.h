@@ -39,6 +39,7 @@ struct Value : VARIANT {
     Value(const Value&) = delete;
     Value& operator=(const Value&) = delete;
     ~Value() { VariantClear(this); }
+    operator const VARIANT*() const { return this; }
 };
 
 // The type and the value, such as "u16 5" or "f32 0.5 0.25"; a text without its type.
@@ -66,13 +67,13 @@ inline std::string describe(const VARIANT& variant)
 
 // What a getter gives; its result code when that is a failure.
 template <class Get>
-std::string describe(Get get)
+std::string valueFrom(Get get)
 {
     Value value;
     const HRESULT result = get(&value);
     std::ostringstream failure;
     failure << "failure " << std::hex << result;
-    return result == S_OK ? describe(static_cast<const VARIANT&>(value)) : failure.str();
+    return result == S_OK ? describe(value) : failure.str();
 }
 
 template <class Get>
@@ -92,7 +93,7 @@ inline std::map<std::string, std::string> readMetadata(IZelkMetadataIterator* it
     const auto owned = Ref<IZelkMetadataIterator>::take(iterator);
     CFStringRef key = nullptr;
     for (HRESULT step = S_OK; step == S_OK && iterator->GetKey(&key) == S_OK; step = iterator->Next()) {
-        metadata[cfStringToString(key)] = describe([&](VARIANT* value) { return iterator->GetData(value); });
+        metadata[cfStringToString(key)] = valueFrom([&](VARIANT* value) { return iterator->GetData(value); });
         releaseCFString(key);
     }
     return metadata;
