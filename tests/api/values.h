@@ -65,15 +65,20 @@ inline std::string describe(const VARIANT& variant)
     return "nothing";
 }
 
+inline std::string resultName(HRESULT result)
+{
+    std::ostringstream out;
+    out << std::hex << result;
+    return out.str();
+}
+
 // What a getter gives; its result code when that is a failure.
 template <class Get>
 std::string valueFrom(Get get)
 {
     Value value;
     const HRESULT result = get(&value);
-    std::ostringstream failure;
-    failure << "failure " << std::hex << result;
-    return result == S_OK ? describe(value) : failure.str();
+    return result == S_OK ? describe(value) : "failure " + resultName(result);
 }
 
 template <class Get>
