@@ -89,7 +89,7 @@ TEST_F(ClipTest, CountsTheFramesOfAllParts)
         bool dropFrame = false;
         const HRESULT result = query<IZelkClipEx>(*clip)->GetTimecodeInfo(&startFrame, &dropFrame);
         EXPECT_EQ(result, settings.hasTimecode ? S_OK : E_FAIL);
-        if (result == S_OK) EXPECT_EQ(dropFrame, settings.dropFrame);
+        EXPECT_EQ(dropFrame, settings.hasTimecode && settings.dropFrame);
     }
 }
 
