@@ -50,7 +50,7 @@ FrameJobScheduler::State::AdmittedJob FrameJobScheduler::State::admit()
     std::unique_lock lock(mutex);
     jobDone.wait(lock, [&] { return pendingJobs < maxPendingJobs; });
     if (idleJobs.empty()) {
-        idleJobs.reserve(maxPendingJobs);
+        idleJobs.reserve(maxPendingJobs); // so that dismiss never needs memory
         idleJobs.push_back(std::make_unique<Job>());
     }
     Job* job = idleJobs.back().release();

@@ -1,0 +1,57 @@
+// Frames that share parameter blocks, and blocks that must not change under a frame.
+
+#include "colour/processing_parameters.h"
+#include "decode/output_params_cache.h"
+
+#include <gtest/gtest.h>
+
+namespace zelk {
+namespace {
+
+class OutputParamsCache : public testing::Test {
+protected:
+    // The block for another set of processing parameters.
+    const OutputKernelParams* acquire(uint64_t generation)
+    {
+        parameters->generation = generation;
+        parameters->inputBlackLevel = int32_t(generation);
+        return cache.acquire(*parameters, request);
+    }
+
+    std::unique_ptr<ProcessingParameters> parameters = std::make_unique<ProcessingParameters>();
+    OutputRequest request{1, 0, outputFormats[0], 0, 0, {16, 8, 64, 32}, {8, 4, 32, 16}, 64};
+    OutputKernelParamsCache cache;
+};
+
+TEST_F(OutputParamsCache, SharesABlockAmongEqualFrames)
+{
+    const OutputKernelParams* first = acquire(1);
+    EXPECT_EQ(acquire(1), first);
+    EXPECT_NE(acquire(2), first);
+    const OutputRequest before = request;
+    for (uint32_t OutputRequest::*field : {&OutputRequest::scaleIndex, &OutputRequest::resourceFormat,
+             &OutputRequest::lutSize, &OutputRequest::anamorphicMode, &OutputRequest::planeRows}) {
+        request = before;
+        ++(request.*field);
+        EXPECT_NE(acquire(1), first);
+    }
+}
+
+TEST_F(OutputParamsCache, NeverRefillsABlockInUse)
+{
+    constexpr uint64_t slots = OutputKernelParamsCache::slotCount;
+    const OutputKernelParams* held = acquire(1);
+    for (uint64_t generation = 2; generation < 3 * slots; ++generation) cache.release(acquire(generation));
+    EXPECT_EQ(held->inputLevel0, 1);
+    EXPECT_EQ(acquire(1), held);
+
+    // The ones used last are still there; they come back without being filled anew.
+    parameters->inputBlackLevel = 0;
+    for (uint64_t generation = 3 * slots - 1; generation > 2 * slots; --generation) {
+        parameters->generation = generation;
+        EXPECT_EQ(cache.acquire(*parameters, request)->inputLevel0, float(generation));
+    }
+}
+
+} // namespace
+} // namespace zelk
