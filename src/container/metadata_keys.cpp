@@ -8,6 +8,7 @@
 #include "container/qtmovie/sample_description.h"
 #include "corvantine_raw_api.h"
 #include "platform/fnv1a.h"
+#include "sidecar/metadata_entry.h"
 
 #include <algorithm>
 #include <stdexcept>
@@ -23,10 +24,12 @@ bool acceptAnyValue(const CameraCalibration&, const MetadataEntry&, float)
     return true;
 }
 
+// Both bounds are allowed. NaN never is.
 template <auto minimum, auto maximum>
 bool validateRange(const CameraCalibration&, const MetadataEntry& entry, float)
 {
-    return isInRange(entry, minimum, maximum);
+    const auto value = entry.as<decltype(minimum)>();
+    return entry.isNull || (minimum <= value && value <= maximum);
 }
 
 constexpr ZelkMetadataValidator validateFlag = validateRange<uint16_t(0), uint16_t(1)>;

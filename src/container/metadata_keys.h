@@ -3,8 +3,6 @@
 
 #pragma once
 
-#include "sidecar/metadata_entry.h"
-
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -18,6 +16,7 @@ enum class WellKnownDataType : uint32_t;
 namespace zelk {
 
 struct CameraCalibration;
+struct MetadataEntry;
 
 enum class ZelkMetadataType : uint32_t {
     Blob,
@@ -174,13 +173,5 @@ void swapMetadataValue(ZelkMetadataType type, std::span<char> value);
 
 bool isKeySupportedByCamera(const CameraCalibration& calibration, ZelkMetadataKey key);
 bool isFrameKeyEditableForCamera(const CameraCalibration& calibration, ZelkMetadataPerFrameKey key);
-
-// Both bounds are allowed, and so is a null entry. NaN never is.
-template <class Number>
-bool isInRange(const MetadataEntry& entry, Number minimum, Number maximum)
-{
-    const auto value = entry.as<Number>();
-    return entry.isNull || (minimum <= value && value <= maximum);
-}
 
 } // namespace zelk

@@ -169,7 +169,6 @@ void ZelkMovieReader::readCodecExtensions()
     const auto version = readExtension(track, fourCharacterCode("bver"));
     if (!version) refuse(noCodecMetadata);
     if (*version > 1) refuse("Movie version too new");
-    clip.codecVersion = *version;
     clip.calibrationVariant = readExtension(track, fourCharacterCode("ctrn")).value_or(1);
     const uint32_t usualDuration = parts.size() * clip.videoTimeScale > 1000 ? 1001 : 1;
     clip.frameDuration = readExtension(track, fourCharacterCode("bfdn")).value_or(usualDuration);

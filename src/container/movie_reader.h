@@ -39,7 +39,6 @@ struct ZelkMovieInfo {
     CVNQTMovie::VideoTrackInfo video{};
     uint32_t videoTimeScale = 0; // of each part
     uint32_t frameDuration = 0;  // in units of that scale
-    uint32_t codecVersion = 0;
     uint32_t calibrationVariant = 1;
     std::optional<ZelkAudioTrack> audio;
     bool hasTimecode = false;

@@ -2,6 +2,8 @@
 
 #include "container/movie_writer.h"
 
+#include "sidecar/metadata_entry.h"
+
 #include <algorithm>
 #include <cstring>
 #include <stdexcept>

@@ -2,6 +2,7 @@
 
 #include "colour/camera_calibration.h"
 #include "colour/names.h"
+#include "sidecar/metadata_entry.h"
 #include "container/metadata_keys.h"
 
 #include <gtest/gtest.h>
