@@ -4,6 +4,7 @@
 
 #include <dlfcn.h>
 #include <filesystem>
+#include <fstream>
 #include <future>
 
 namespace zelk::test {
@@ -11,12 +12,21 @@ namespace {
 
 class UnloadTest : public testing::Test {
 protected:
-    UnloadTest()
+    void SetUp() override
     {
-        const auto make = reinterpret_cast<IZelkFactory* (*)()>(dlsym(library, "CreateCorvantineRawFactoryInstance"));
-        factory = make();
+#ifdef __SANITIZE_THREAD__
+        GTEST_SKIP() << "the sanitizer doesn't see how the system takes back the memory of threads that have ended";
+#endif
+        load();
         EXPECT_EQ(factory->CreateCodec(&codec), S_OK);
         codec->SetCallback(callback.get());
+    }
+
+    void load()
+    {
+        library = dlopen(ZELK_LIBRARY, RTLD_NOW | RTLD_LOCAL);
+        const auto make = reinterpret_cast<IZelkFactory* (*)()>(dlsym(library, "CreateCorvantineRawFactoryInstance"));
+        factory = make();
     }
 
     static bool isMapped()
@@ -25,10 +35,18 @@ protected:
         if (found) dlclose(found);
         return found;
     }
-    static ptrdiff_t threadCount() { return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}); }
+    // By the names that the library gives to its threads.
+    static bool hasThreads()
+    {
+        for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+            std::string name;
+            std::ifstream(thread.path() / "comm") >> name;
+            if (name.starts_with("zelk-")) return true;
+        }
+        return false;
+    }
 
-    const ptrdiff_t threadsBefore = threadCount();
-    void* const library = dlopen(ZELK_LIBRARY, RTLD_NOW | RTLD_LOCAL);
+    void* library = nullptr;
     const Ref<TestCallback> callback = Ref<TestCallback>::take(new TestCallback);
     IZelkFactory* factory = nullptr;
     IZelkCodec* codec = nullptr;
@@ -40,7 +58,7 @@ TEST_F(UnloadTest, LeavesNoThreadBehind)
     codec->WaitForJobs();
     EXPECT_EQ(codec->Release(), 0u);
     EXPECT_EQ(factory->Release(), 0u);
-    while (threadCount() > threadsBefore) std::this_thread::yield(); // the preparation's may take a moment longer
+    while (hasThreads()) std::this_thread::yield(); // the preparation's may take a moment longer
     dlclose(library);
     EXPECT_FALSE(isMapped());
 }
@@ -59,7 +77,11 @@ TEST_F(UnloadTest, StaysAsLongAsAThreadNeedsIt)
     dlclose(library);
     EXPECT_TRUE(isMapped());
     closed.set_value();
-    while (threadCount() > threadsBefore) std::this_thread::yield();
+    while (hasThreads()) std::this_thread::yield();
+    load();
+    EXPECT_EQ(factory->Release(), 0u);
+    dlclose(library);
+    EXPECT_FALSE(isMapped());
 }
 
 } // namespace
