@@ -431,7 +431,7 @@ try {
     const MetadataEntry data = reader.metadata(keys.data);
     if (data.isNull || data.data.size() % sizeof(float) != 0) return nullptr;
     std::vector<float> floats(data.data.size() / sizeof(float));
-    std::memcpy(floats.data(), data.data.data(), data.data.size());
+    std::ranges::copy(data.data, reinterpret_cast<char*>(floats.data()));
     return ZelkPost3DLut::make(*owner, name.data, title.data, size.as<uint16_t>(),
         Ref<SharedFloatBuffer>::take(new SharedFloatBuffer(floats)));
 } catch (const std::exception&) {

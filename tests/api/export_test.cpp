@@ -6,7 +6,8 @@
 #include "test_caller.h"
 #include "values.h"
 
-#include <cmath>
+#include <chrono>
+#include <thread>
 
 namespace zelk::test {
 namespace {
@@ -338,6 +339,30 @@ TEST_F(ExportTest, AnAbortLeavesNothing)
         EXPECT_EQ(calls, steps);
         EXPECT_FALSE(std::filesystem::exists(path)) << steps;
     }
+}
+
+// From another thread, at any moment: either the abort wins or the completion.
+TEST_F(ExportTest, IsAbortedOrCompleteAndNeverBoth)
+{
+    const auto clip = makeSource({.frames = 2});
+    int aborts = 0;
+    for (int round = 0; round < 60; ++round) {
+        std::filesystem::remove(path);
+        std::atomic<int> completions = 0;
+        callback->onTrim = [&](IZelkJob*, HRESULT result) { completions += result == S_OK; };
+        IZelkJob* job = nullptr;
+        ASSERT_EQ(clip->CreateTrimJob(Text(path), 0, 2, nullptr, nullptr, &job), S_OK);
+        job->Submit();
+        std::this_thread::sleep_for(std::chrono::microseconds(round * 50));
+        const bool isAborted = job->Abort() == S_OK;
+        EXPECT_EQ(job->Abort(), E_FAIL);
+        job->Release();
+        codec->WaitForJobs();
+        EXPECT_EQ(completions, isAborted ? 0 : 1);
+        EXPECT_EQ(std::filesystem::exists(path), !isAborted);
+        aborts += isAborted;
+    }
+    EXPECT_GT(aborts, 0);
 }
 
 TEST_F(ExportTest, AFileThatWasThereIsNotTouched)
