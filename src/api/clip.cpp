@@ -54,10 +54,9 @@ ZelkClip::Session::~Session()
     const std::vector<SidecarReport> reports = std::move(clip.reports);
     clip.reports.clear();
     lock.unlock();
-    for (const SidecarReport& report : reports) {
-        const auto deliver = report.isError ? &ZelkCodec::reportSidecarError : &ZelkCodec::reportSidecarWarning;
+    for (const auto& [deliver, path, line, message] : reports) {
         guarded([&] {
-            (clip.codec().*deliver)(&clip, report.path, report.line, report.message);
+            (clip.codec().*deliver)(&clip, path, line, message);
             return S_OK;
         });
     }
@@ -117,7 +116,7 @@ HRESULT ZelkClip::queryFurther(REFIID id, void** out)
 
 MotionStreamInfo ZelkClip::motionStreamInfo(std::optional<ZelkMotionDataKind> kind) const
 {
-    if (kind) return {static_cast<float>(reader.motionDataTimeScale(*kind)), reader.motionDataSampleCount(*kind)};
+    if (kind) return {reader.motionDataTimeScale(*kind), reader.motionDataSampleCount(*kind)};
     const MotionStreamInfo gyroscope = motionStreamInfo(ZelkMotionDataKind::Gyroscope);
     const MotionStreamInfo accelerometer = motionStreamInfo(ZelkMotionDataKind::Accelerometer);
     if (gyroscope.sampleRate != accelerometer.sampleRate) return {};
@@ -129,12 +128,12 @@ MotionStreamInfo ZelkClip::motionStreamInfo(std::optional<ZelkMotionDataKind> ki
 
 void ZelkClip::reportWarning(std::string_view path, uint64_t line, std::string_view message)
 {
-    reports.push_back({false, std::string(path), line, std::string(message)});
+    reports.push_back({&ZelkCodec::reportSidecarWarning, std::string(path), line, std::string(message)});
 }
 
 void ZelkClip::reportError(std::string_view path, uint64_t line, std::string_view message)
 {
-    reports.push_back({true, std::string(path), line, std::string(message)});
+    reports.push_back({&ZelkCodec::reportSidecarError, std::string(path), line, std::string(message)});
 }
 
 // Size, rate and time
@@ -149,16 +148,16 @@ HRESULT ZelkClip::GetHeight(uint32_t* height)
     return height ? GetResolution(0, nullptr, height) : E_POINTER;
 }
 
-float ZelkClip::frameRate() const
+uint64_t ZelkClip::fixedFrameRate() const
 {
-    const ZelkMovieInfo& info = reader.info();
-    const uint64_t rate = ((uint64_t(info.videoTimeScale) << 16) + info.frameDuration / 2) / info.frameDuration;
-    return static_cast<float>(static_cast<uint32_t>(rate * info.partCount)) / 65536;
+    const uint64_t duration = info().frameDuration;
+    const uint64_t partRate = ((uint64_t(info().videoTimeScale) << 16) + duration / 2) / duration;
+    return std::max<uint64_t>(partRate * info().partCount, 1);
 }
 
 HRESULT ZelkClip::GetFrameRate(float* rate)
 {
-    return give(frameRate(), rate);
+    return give(static_cast<float>(fixedFrameRate()) / 65536, rate);
 }
 
 HRESULT ZelkClip::GetFrameCount(uint64_t* count)
@@ -207,8 +206,7 @@ const std::vector<Resolution>& ZelkClip::resolutionList()
 HRESULT ZelkClip::GetResolutionCount(uint32_t* count)
 {
     if (!count) return E_POINTER;
-    return guarded([&] {
-        const Session session(*this);
+    return withReader([&] {
         *count = static_cast<uint32_t>(resolutionList().size());
         return S_OK;
     });
@@ -216,8 +214,7 @@ HRESULT ZelkClip::GetResolutionCount(uint32_t* count)
 
 HRESULT ZelkClip::GetResolution(uint32_t index, uint32_t* width, uint32_t* height)
 {
-    return guarded([&] {
-        const Session session(*this);
+    return withReader([&] {
         const auto& list = resolutionList();
         const Resolution& resolution = list[std::min<size_t>(index, list.size() - 1)];
         if (width) *width = resolution.width;
@@ -235,8 +232,7 @@ HRESULT ZelkClip::GetResolutionForScale(uint32_t scale, uint32_t* width, uint32_
 HRESULT ZelkClip::GetClosestScaleForResolution(uint32_t width, uint32_t height, uint32_t flip, uint32_t* scale)
 {
     if (!scale) return E_POINTER;
-    return guarded([&] {
-        const Session session(*this);
+    return withReader([&] {
         const auto& list = resolutionList();
         const auto fits = [&](const Resolution& size) { return size.width <= width && size.height <= height; };
         const auto found = std::find_if(list.begin(), list.end(), fits);
@@ -256,8 +252,7 @@ HRESULT ZelkClip::GetMetadataIterator(IZelkMetadataIterator** iterator)
 HRESULT ZelkClip::GetMetadataIterator(uint32_t filter, IZelkMetadataIterator** iterator)
 {
     if (!iterator) return E_POINTER;
-    return guarded([&] {
-        const Session session(*this);
+    return withReader([&] {
         *iterator = new ZelkClipMetadataIterator(static_cast<IZelkClip&>(*this), mutex, reader, filter);
         return S_OK;
     });
@@ -338,8 +333,7 @@ HRESULT ZelkClip::GetCameraType(CFStringRef* cameraType)
 HRESULT ZelkClip::GetSidecarFileAttached(bool* attached)
 {
     if (!attached) return E_POINTER;
-    return guarded([&] {
-        const Session session(*this);
+    return withReader([&] {
         *attached = reader.sidecar().status() == ZelkSidecarReadStatus::Success;
         return S_OK;
     });
@@ -347,16 +341,12 @@ HRESULT ZelkClip::GetSidecarFileAttached(bool* attached)
 
 HRESULT ZelkClip::SaveSidecarFile()
 {
-    return guarded([&] {
-        const Session session(*this);
-        return reader.sidecar().save() ? S_OK : E_FAIL;
-    });
+    return withReader([&] { return reader.sidecar().save() ? S_OK : E_FAIL; });
 }
 
 HRESULT ZelkClip::ReloadSidecarFile()
 {
-    return guarded([&] {
-        const Session session(*this);
+    return withReader([&] {
         reader.sidecar().load();
         block.sidecarLut = makePost3DLut(sidecarLutMode);
         blockIsValid = false;
@@ -397,8 +387,9 @@ void ZelkClip::fillBlock()
         if (!entry.isNull) value = entry.as<Value>();
     };
     const auto readPair = [&](Key key, uint32_t& first, uint32_t& second) {
-        std::array<float, 2> pair{static_cast<float>(first), static_cast<float>(second)};
-        readInto(key, pair);
+        const MetadataEntry entry = reader.metadata(key);
+        if (entry.isNull) return;
+        const auto pair = entry.as<std::array<float, 2>>();
         first = truncateToInteger<uint32_t>(pair[0]);
         second = truncateToInteger<uint32_t>(pair[1]);
     };
@@ -456,8 +447,7 @@ HRESULT ZelkClip::SetClipAttribute(uint32_t attribute, const VARIANT* value)
 {
     const auto key = keyOfClipAttribute(attribute);
     if (!value || !key) return E_INVALIDARG;
-    return guarded([&]() -> HRESULT {
-        const Session session(*this);
+    return withReader([&]() -> HRESULT {
         if (attribute == code("hlry") && !filledBlock().calibration.supportsHighlightRecovery()) return E_INVALIDARG;
         return writeClipAttribute(*key, value);
     });
@@ -465,23 +455,17 @@ HRESULT ZelkClip::SetClipAttribute(uint32_t attribute, const VARIANT* value)
 
 HRESULT ZelkClip::GetClipAttributeRange(uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
 {
-    return guarded(
-        [&] { return getClipAttributeRange(processingBlock().calibration, attribute, low, high, readOnly); });
+    return getClipAttributeRange(info().calibration, attribute, low, high, readOnly);
 }
 
 HRESULT ZelkClip::GetClipAttributeList(uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly)
 {
-    return guarded(
-        [&] { return getClipAttributeList(processingBlock().calibration, attribute, values, count, readOnly); });
+    return guarded([&] { return getClipAttributeList(info().calibration, attribute, values, count, readOnly); });
 }
 
 HRESULT ZelkClip::GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly)
 {
-    return guarded([&] {
-        const ClipProcessingBlock settings = processingBlock();
-        return getIsoList(
-            settings.calibration, settings.analogGainIsConstant, values, count, readOnly, settings.analogGain);
-    });
+    return getIsoList(info().calibration, info().analogGainIsConstant, values, count, readOnly, info().analogGain);
 }
 
 HRESULT ZelkClip::GetPost3DLut(IZelkPost3DLut** lut)
@@ -568,16 +552,6 @@ HRESULT ZelkClip::setSidecarFrameValue(uint64_t frame, ZelkMetadataPerFrameKey k
 {
     return guarded(
         [&] { return Session(*this)->sidecar().setPerFrameValue(frame, key, std::move(entry)) ? S_OK : E_FAIL; });
-}
-
-float ZelkClip::sensorRateForFrame(uint64_t frame)
-try {
-    ZelkMetadataPerFrameRecord record = defaultFrameMetadata;
-    Session(*this)->readFrame(frame, &record, {}, 0);
-    const auto& [numerator, denominator] = record.sensorRate;
-    return denominator ? static_cast<float>(numerator) / static_cast<float>(denominator) : frameRate();
-} catch (const std::exception&) {
-    return frameRate();
 }
 
 // Sound, from the first part's track

@@ -94,17 +94,16 @@ public:
     ZelkCodec& codec() const { return *owner; }
     const ZelkMovieInfo& info() const { return reader.info(); }
     uint64_t frameCount() const { return reader.info().frameCount; }
-    float frameRate() const;
+    uint64_t fixedFrameRate() const; // frames a second, times 65536
 
     MotionStreamInfo motionStreamInfo(std::optional<ZelkMotionDataKind> kind) const; // without a kind, of both
     ClipProcessingBlock processingBlock();
     ZelkMetadataPerFrameRecord frameAttributeRecord(uint64_t frame, const ZelkMetadataPerFrameRecord& record);
     HRESULT setSidecarFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry);
-    float sensorRateForFrame(uint64_t frame); // the clip's frame rate when the frame doesn't say
 
 private:
     struct SidecarReport {
-        bool isError;
+        void (ZelkCodec::*deliver)(IZelkClip*, std::string_view, uint64_t, std::string_view);
         std::string path;
         uint64_t line;
         std::string message;
@@ -113,6 +112,15 @@ private:
     HRESULT queryFurther(REFIID id, void** out) override;
     void reportWarning(std::string_view path, uint64_t line, std::string_view message) override;
     void reportError(std::string_view path, uint64_t line, std::string_view message) override;
+
+    template <class Operation>
+    HRESULT withReader(Operation&& operation)
+    {
+        return guarded([&] {
+            const Session session(*this);
+            return operation();
+        });
+    }
 
     // These expect the mutex to be held.
     const ClipProcessingBlock& filledBlock();

@@ -54,7 +54,7 @@ ZelkClipMotionStream<Interface>::ZelkClipMotionStream(ZelkClip& clip, std::optio
 template <class Interface>
 HRESULT ZelkClipMotionStream<Interface>::GetSampleRate(float* rate)
 {
-    return give(clip.motionStreamInfo(kind).sampleRate, rate);
+    return give(static_cast<float>(clip.motionStreamInfo(kind).sampleRate), rate);
 }
 
 template <class Interface>

@@ -34,7 +34,7 @@ private:
 };
 
 struct MotionStreamInfo {
-    float sampleRate = 0;
+    uint32_t sampleRate = 0;
     uint32_t sampleCount = 0;
 };
 

@@ -169,10 +169,7 @@ void ZelkTrimJob::copyMetadata()
 
 uint64_t ZelkTrimJob::audioSampleAt(uint64_t frame) const
 {
-    const uint64_t partRate =
-        ((uint64_t(source.videoTimeScale) << 16) + source.frameDuration / 2) / source.frameDuration;
-    const uint64_t rate = source.partCount * partRate; // frames a second, 16.16
-    return rate ? ((uint64_t(source.audio->info.sampleRate) << 16) * frame + 32768) / rate : 0;
+    return ((uint64_t(source.audio->info.sampleRate) << 16) * frame + 32768) / clip->fixedFrameRate();
 }
 
 // What the clip shows at a frame, and until when. Each of its parts knows only of its own frames.
@@ -197,82 +194,82 @@ ZelkTrimJob::ShownFrame ZelkTrimJob::frameShownAt(ZelkMovieReader& reader, uint6
 HRESULT ZelkTrimJob::copyFrame()
 {
     const uint64_t frame = *currentFrame;
-    ZelkMetadataPerFrameRecord record = defaultFrameMetadata;
-    ScratchBuffer image;
-    uint64_t imageSize = 0;
     ShownFrame shown;
+    ZelkMetadataPerFrameRecord record = defaultFrameMetadata;
+    SampleBuffer image, sound;
     {
         const ZelkClip::Session reader(*clip);
         shown = frameShownAt(*reader, frame);
         if (shown.sample.byteCount != 0) {
             const uint64_t size = frameBufferSize(shown.sample.byteCount);
-            image = allocateBuffer(size);
-            if (!image) return E_OUTOFMEMORY;
-            imageSize = reader->readFrame(shown.sample.frame, &record, {image.get(), size}, 0).usedSize;
+            image.bytes = allocateBuffer(size);
+            if (!image.bytes) return E_OUTOFMEMORY;
+            image.size = reader->readFrame(shown.sample.frame, &record, {image.bytes.get(), size}, 0).usedSize;
             record = reader->applySidecarFrameMetadata(frame, record);
         }
     }
+    if (copiesAudio && !readSound(audioSampleAt(frame), audioSampleAt(shown.end), sound)) return E_OUTOFMEMORY;
 
-    ScratchBuffer sound;
-    uint64_t soundSize = 0;
-    uint32_t soundSamples = 0;
-    if (copiesAudio) {
-        const uint64_t first = audioSampleAt(frame);
-        const uint64_t end = std::min(audioSampleAt(shown.end), source.audio->sampleCount);
-        const uint64_t wanted = end > first ? end - first : 0;
-        const uint64_t size = wanted * source.audio->info.channels * source.audio->info.bitsPerSample / 8;
-        if (size != 0) {
-            sound = allocateBuffer(size + 3); // the writer reads whole groups of 4 bytes
-            if (!sound) return E_OUTOFMEMORY;
-        }
-        while (soundSamples < wanted) {
-            const auto run = ZelkClip::Session(*clip)->getAudioSampleInfo(first + soundSamples,
-                static_cast<uint32_t>(wanted - soundSamples), {sound.get() + soundSize, size - soundSize});
-            if (run.count == 0) break;
-            soundSamples += run.count;
-            soundSize += run.byteCount;
-        }
-        if (sound) std::memset(sound.get() + soundSize, 0, 3);
-    }
-
-    if (image) {
+    if (image.size != 0) {
         if (sensorRate == 0 && shown.sample.frame == frame && record.sensorRate[1] != 0) {
-            sensorRate = static_cast<float>(record.sensorRate[0]) / static_cast<float>(record.sensorRate[1]);
+            sensorRate = static_cast<double>(record.sensorRate[0]) / record.sensorRate[1];
         }
         if (frameAttributes) readFrameRecord(*frameAttributes, record);
-        uint8_t* const data = image.release();
-        writer->writeFrame(frame - range.first, static_cast<uint32_t>(shown.end - frame), record, {data, imageSize},
+        uint8_t* const data = image.bytes.release();
+        writer->writeFrame(frame - range.first, static_cast<uint32_t>(shown.end - frame), record, {data, image.size},
             reinterpret_cast<uint64_t>(data));
     }
-    if (soundSamples != 0) {
-        uint8_t* const data = sound.release();
-        writer->writeAudioSamples(soundSamples, {data, soundSize}, reinterpret_cast<uint64_t>(data));
+    if (sound.sampleCount != 0) {
+        uint8_t* const data = sound.bytes.release();
+        writer->writeAudioSamples(sound.sampleCount, {data, sound.size}, reinterpret_cast<uint64_t>(data));
     }
     currentFrame = shown.end;
     return S_FALSE;
 }
 
+// False when there is no buffer now.
+bool ZelkTrimJob::readSound(uint64_t first, uint64_t end, SampleBuffer& sound)
+{
+    const ZelkAudioTrack& track = *source.audio;
+    const uint64_t wanted = std::max(std::min(end, track.sampleCount), first) - first;
+    const uint64_t size = wanted * track.info.channels * track.info.bitsPerSample / 8;
+    if (size == 0) return true;
+    sound.bytes = allocateBuffer(size + 3); // the writer reads whole groups of 4 bytes
+    if (!sound.bytes) return false;
+    while (sound.sampleCount < wanted) {
+        const auto run = ZelkClip::Session(*clip)->getAudioSampleInfo(first + sound.sampleCount,
+            static_cast<uint32_t>(wanted - sound.sampleCount), {sound.bytes.get() + sound.size, size - sound.size});
+        if (run.count == 0) break;
+        sound.sampleCount += run.count;
+        sound.size += run.byteCount;
+    }
+    std::memset(sound.bytes.get() + sound.size, 0, 3);
+    return true;
+}
+
 void ZelkTrimJob::copyMotionData()
 {
-    const double rate = sensorRate > 0 ? sensorRate : clip->sensorRateForFrame(range.first);
-    if (!(rate > 0)) throw std::runtime_error("No sensor rate");
+    const double frameRate = sensorRate > 0 ? sensorRate : static_cast<double>(clip->fixedFrameRate()) / 65536;
     for (const ZelkMotionDataKind kind : {ZelkMotionDataKind::Gyroscope, ZelkMotionDataKind::Accelerometer}) {
-        const ZelkClip::Session reader(*clip);
-        const double timeScale = reader->motionDataTimeScale(kind);
-        const uint32_t sampleCount = reader->motionDataSampleCount(kind);
-        const auto sampleAt = [&](uint64_t frame) {
-            return static_cast<uint32_t>(
-                std::min(timeScale * static_cast<double>(frame) / rate, static_cast<double>(sampleCount)));
+        const auto [rate, sampleCount] = clip->motionStreamInfo(kind);
+        if (rate == 0 || sampleCount == 0) continue;
+        const auto sampleAt = [&, rate = rate, last = double(sampleCount)](uint64_t frame) {
+            return static_cast<uint32_t>(std::min(rate * double(frame) / frameRate, last));
         };
-        if (timeScale == 0 || sampleCount == 0) continue;
         const uint32_t first = std::min(sampleAt(range.first), sampleCount - 1);
         const uint32_t count = std::max(sampleAt(range.end) - first, 1u);
-        const uint32_t floatCount = reader->motionDataFloatsPerSample(kind);
-        std::vector<float> samples(size_t(floatCount) * count);
-        const uint32_t read = reader->readMotionDataSamples(kind, first, count, samples);
-        if (read == 0) throw std::runtime_error("Failed to read motion data");
-        writer->addMotionDataTrack(kind, static_cast<uint32_t>(timeScale), floatCount);
-        writer->writeMotionDataSamples(kind, std::span(samples).first(size_t(floatCount) * read));
+
+        uint32_t floatCount = 0;
+        std::vector<float> samples;
+        {
+            const ZelkClip::Session reader(*clip);
+            floatCount = reader->motionDataFloatsPerSample(kind);
+            samples.resize(size_t{floatCount} * count);
+            samples.resize(size_t{floatCount} * reader->readMotionDataSamples(kind, first, count, samples));
+        }
+        if (samples.empty()) throw std::runtime_error("Failed to read motion data");
+        writer->addMotionDataTrack(kind, rate, floatCount);
+        writer->writeMotionDataSamples(kind, samples);
     }
 }
 
@@ -299,8 +296,7 @@ void* ZelkTrimJob::allocate(uint64_t minimumSize, uint64_t requestedSize, uint64
 
 void ZelkTrimJob::reallocate(uint64_t newSize, void*& buffer, uint64_t& size)
 {
-    void* const larger = allocateBuffer(newSize).release();
-    if (!larger) throw std::runtime_error("Failed to allocate");
+    void* const larger = allocate(newSize, newSize, newSize);
     std::memcpy(larger, buffer, std::min(size, newSize));
     deallocate(buffer);
     buffer = larger;

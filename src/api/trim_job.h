@@ -35,6 +35,11 @@ private:
         uint64_t end;
     };
     using ScratchBuffer = std::unique_ptr<uint8_t[], FreeScratch>;
+    struct SampleBuffer {
+        ScratchBuffer bytes;
+        uint64_t size = 0;
+        uint32_t sampleCount = 0;
+    };
 
     ~ZelkTrimJob() override;
     HRESULT runStep() override;
@@ -47,6 +52,7 @@ private:
     void copyMotionData();
     void discardOutput();
     uint64_t audioSampleAt(uint64_t frame) const;
+    bool readSound(uint64_t firstSample, uint64_t endSample, SampleBuffer& sound);
     ScratchBuffer allocateBuffer(uint64_t size);
 
     void* allocate(uint64_t minimumSize, uint64_t requestedSize, uint64_t& grantedSize) override;
@@ -61,9 +67,9 @@ private:
     const std::string path;
     const Range range;
     const ZelkMovieInfo& source;
-    bool copiesAudio;
+    const bool copiesAudio;
     std::optional<uint64_t> currentFrame; // none before the file is open
-    float sensorRate = 0;                 // frames a second, from the first frame that was exported
+    double sensorRate = 0;                // frames a second, from the first exported frame that tells
     std::unique_ptr<ZelkMovieWriter> writer;
     bool ownsFile = false; // as long as nobody was told that it is complete
 };
