@@ -11,14 +11,12 @@
 #include <cstring>
 #include <filesystem>
 #include <stdexcept>
-#include <system_error>
 
 namespace zelk {
 
 namespace {
 
 using Key = ZelkMetadataKey;
-
 using Metadata = std::map<Key, MetadataEntry>;
 
 // The new clip carries the 3D LUT as its embedded one, also when it was not switched on.
@@ -132,13 +130,8 @@ void ZelkTrimJob::complete(HRESULT result)
 
 void ZelkTrimJob::openOutput()
 {
+    writer->open(path, source.partCount * source.videoTimeScale, source.frameDuration);
     ownsFile = true;
-    try {
-        writer->open(path, source.partCount * source.videoTimeScale, source.frameDuration);
-    } catch (const std::system_error& error) {
-        ownsFile = error.code() != std::errc::file_exists;
-        throw;
-    }
     writer->addVideoTrack(source.video.format, source.video.width, source.video.height, source.calibrationVariant);
     if (source.hasTimecode) {
         writer->addTimecodeTrack(

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <bit>
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <ctime>
 #include <stdexcept>
@@ -79,7 +80,6 @@ QTMovieWriter::~QTMovieWriter()
 
 void QTMovieWriter::open(const char* path, uint32_t timeScale, uint64_t openFlags)
 {
-    createNewFile(file, path);
     flags = openFlags;
     movieTimeScale = timeScale;
     creationTime = currentMovieTime();
@@ -91,7 +91,14 @@ void QTMovieWriter::open(const char* path, uint32_t timeScale, uint64_t openFlag
     movieHeader = &builder.addAtom(builder.root(), fourCharacterCode("mvhd"),
         joinBytes(uint32_t(0), creationTime, creationTime, movieTimeScale, uint32_t(0), normalRate, normalVolume,
             Bytes(10), unityMatrix(), Bytes(24), nextTrackId));
-    file.truncate(int64_t(dataPosition)); // may fail, and then the file is still finished
+    createNewFile(file, path);
+    try {
+        file.truncate(int64_t(dataPosition));
+    } catch (...) {
+        file.close();
+        std::remove(path);
+        throw;
+    }
 }
 
 uint32_t QTMovieWriter::addTrack(const SampleDescription& description, TrackDelegate* delegate)

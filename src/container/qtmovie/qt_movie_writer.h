@@ -48,7 +48,7 @@ public:
     QTMovieWriter& operator=(const QTMovieWriter&) = delete;
     ~QTMovieWriter(); // finishes an open file, but can't tell of a failure
 
-    // Creates the file; the path must not exist.
+    // Creates the file; the path must not exist. A failure leaves things as they were.
     void open(const char* path, uint32_t movieTimeScale, uint64_t flags);
 
     // The track's id. Without a chunk size each sample or packet is a chunk of its own.
