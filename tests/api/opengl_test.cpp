@@ -38,7 +38,7 @@ class OpenGLTest : public CodecTest {
 protected:
     void SetUp() override
     {
-        const DriverMemory memory;
+        [[maybe_unused]] const DriverMemory memory;
         if (!CALL(eglInitialize) || !CALL(glGetTexImage)) GTEST_SKIP() << "no OpenGL library";
         setenv("EGL_PLATFORM", "surfaceless", 1);
         display = CALL(eglGetDisplay)(EGL_DEFAULT_DISPLAY);

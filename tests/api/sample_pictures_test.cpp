@@ -1,6 +1,7 @@
 // Developed frames against pictures that were made apart from this library.
 
 #include "api/variant.h"
+#include "platform/fnv1a.h"
 #include "test_caller.h"
 
 #include <cstdlib>
@@ -24,7 +25,12 @@ struct SamplePicture {
     std::vector<Setting> clipSettings;
     std::vector<Setting> frameSettings;
     int largestDifference; // in units of 65535; at most 5 samples of 100 may be more than 2 apart
+    uint32_t hash;         // of the samples that come out: the same on every machine
 };
+void PrintTo(const SamplePicture& picture, std::ostream* out)
+{
+    *out << picture.name;
+}
 
 uint16_t u16(int value)
 {
@@ -32,30 +38,33 @@ uint16_t u16(int value)
 }
 
 const SamplePicture samplePictures[] = {
-    {"variant0-full", "variant0", code("full"), {}, {}, 1000},
+    {"variant0-full", "variant0", code("full"), {}, {}, 1000, 0x599f5afb},
     {"variant0-half", "variant0", code("half"), {{code("gama"), "Corvantine Film"}, {code("gamt"), "Rec.2020"}},
-        {{code("expo"), 1.0f}, {code("wbkv"), 4000u}, {code("wbtn"), int16_t{20}}}, 5000},
+        {{code("expo"), 1.0f}, {code("wbkv"), 4000u}, {code("wbtn"), int16_t{20}}}, 5000, 0xea2c16a3},
     {"variant0-quarter", "variant0", code("rtrq"),
         {{code("gama"), "Rec.2100 Hybrid Log Gamma"}, {code("gamt"), "Rec.2020"}, {code("hlry"), u16(1)},
             {code("gace"), u16(0)}},
-        {}, 2000},
-    {"variant1-full", "variant1", code("full"), {}, {}, 2},
+        {}, 2000, 0xe0c65bff},
+    {"variant1-full", "variant1", code("full"), {}, {}, 2, 0xd682515b},
     {"variant1-half", "variant1", code("flah"),
         {{code("gama"), "Corvantine Custom"}, {code("tcon"), 1.3f}, {code("tsat"), 0.6f}, {code("tmid"), 0.45f},
             {code("thih"), 0.8f}, {code("tsha"), 1.2f}, {code("tvbl"), u16(1)}},
-        {}, 2000},
+        {}, 2000, 0x877d2443},
     {"variant1-quarter", "variant1", code("qrtr"),
-        {{code("gama"), "Rec.709"}, {code("gamt"), "Rec.709"}, {code("gace"), u16(0)}}, {{code("expo"), -1.0f}}, 1000},
-    {"variant2-full", "variant2", code("full"), {}, {}, 2},
+        {{code("gama"), "Rec.709"}, {code("gamt"), "Rec.709"}, {code("gace"), u16(0)}}, {{code("expo"), -1.0f}}, 1000,
+        0x44cfb3c5},
+    {"variant2-full", "variant2", code("full"), {}, {}, 2, 0xe7879058},
     {"variant2-half", "variant2", code("half"),
-        {{code("gama"), "ACEScct"}, {code("gamt"), "ACES AP1"}, {code("csgn"), u16(5)}, {code("hlry"), u16(1)}}, {}, 2},
+        {{code("gama"), "ACEScct"}, {code("gamt"), "ACES AP1"}, {code("csgn"), u16(5)}, {code("hlry"), u16(1)}}, {}, 2,
+        0x99cb0600},
     {"variant2-quarter", "variant2", code("rtrq"),
-        {{code("gama"), "Corvantine Extended Video"}, {code("gamt"), "DCI-P3 D65"}}, {{code("expo"), 0.5f}}, 2000},
-    {"variant3-full", "variant3", code("full"), {}, {}, 60},
+        {{code("gama"), "Corvantine Extended Video"}, {code("gamt"), "DCI-P3 D65"}}, {{code("expo"), 0.5f}}, 2000,
+        0x41c0e052},
+    {"variant3-full", "variant3", code("full"), {}, {}, 60, 0x0dde5656},
     {"variant3-half", "variant3", code("flah"),
-        {{code("gama"), "Linear"}, {code("gamt"), "Corvantine"}, {code("gace"), u16(0)}}, {}, 200},
+        {{code("gama"), "Linear"}, {code("gamt"), "Corvantine"}, {code("gace"), u16(0)}}, {}, 200, 0xaa53b3cc},
     {"variant3-quarter", "variant3", code("qrtr"), {{code("gama"), "Rec.709"}},
-        {{code("wbkv"), 4000u}, {code("wbtn"), int16_t{-20}}}, 400},
+        {{code("wbkv"), 4000u}, {code("wbtn"), int16_t{-20}}}, 400, 0xeea61da6},
 };
 
 template <class Attributes, class Set>
@@ -162,6 +171,8 @@ TEST_P(SamplePictures, ComeOutAsTheyShould)
     }
     EXPECT_LE(largest, sample.largestDifference);
     EXPECT_LE(apart * 20, expected.samples.size());
+    const auto* const bytes = reinterpret_cast<const char*>(picture.samples.data());
+    EXPECT_EQ(hashFnv1a({bytes, picture.samples.size() * sizeof(uint16_t)}), sample.hash);
 }
 
 INSTANTIATE_TEST_SUITE_P(All, SamplePictures, testing::ValuesIn(samplePictures), [](const auto& info) {
