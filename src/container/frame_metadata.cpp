@@ -68,7 +68,7 @@ ZelkMetadataPerFrameRecord decodeFrameMetadata(std::span<const uint8_t> atom)
         if (key != frameMetadataKeyInfo().end()) {
             std::memcpy(values + key->recordOffset, payload.data(), payload.size());
             swapMetadataValue(key->valueType, {values + key->recordOffset, payload.size()});
-        } else if (tag == fourCharacterCode("isoe") && payload.size() == 2) { // older cameras
+        } else if (tag == fourCharacterCode("isoe") && payload.size() == 2) { // its short form
             record.iso = loadBigEndian<uint16_t>(payload.data());
         }
         position += size;
