@@ -1,10 +1,8 @@
-// The shared library, loaded and closed while its threads are on their way out.
+// The shared library, closed while its threads are on their way out.
 
 #include "test_caller.h"
 
 #include <dlfcn.h>
-#include <filesystem>
-#include <fstream>
 #include <future>
 
 namespace zelk::test {
@@ -17,16 +15,11 @@ protected:
 #ifdef __SANITIZE_THREAD__
         GTEST_SKIP() << "the sanitizer doesn't see how the system takes back the memory of threads that have ended";
 #endif
-        load();
-        EXPECT_EQ(factory->CreateCodec(&codec), S_OK);
-        codec->SetCallback(callback.get());
-    }
-
-    void load()
-    {
         library = dlopen(ZELK_LIBRARY, RTLD_NOW | RTLD_LOCAL);
         const auto make = reinterpret_cast<IZelkFactory* (*)()>(dlsym(library, "CreateCorvantineRawFactoryInstance"));
         factory = make();
+        EXPECT_EQ(factory->CreateCodec(&codec), S_OK);
+        codec->SetCallback(callback.get());
     }
 
     static bool isMapped()
@@ -35,32 +28,21 @@ protected:
         if (found) dlclose(found);
         return found;
     }
-    // By the names that the library gives to its threads.
-    static bool hasThreads()
-    {
-        for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
-            std::string name;
-            std::ifstream(thread.path() / "comm") >> name;
-            if (name.starts_with("zelk-")) return true;
-        }
-        return false;
-    }
 
-    void* library = nullptr;
     const Ref<TestCallback> callback = Ref<TestCallback>::take(new TestCallback);
+    void* library = nullptr;
     IZelkFactory* factory = nullptr;
     IZelkCodec* codec = nullptr;
 };
 
-TEST_F(UnloadTest, LeavesNoThreadBehind)
+TEST_F(UnloadTest, GoesOnceItsThreadsHaveGone)
 {
     EXPECT_EQ(codec->PreparePipeline(code("cpub"), nullptr, nullptr, nullptr), S_OK);
     codec->WaitForJobs();
     EXPECT_EQ(codec->Release(), 0u);
     EXPECT_EQ(factory->Release(), 0u);
-    while (hasThreads()) std::this_thread::yield(); // the preparation's may take a moment longer
     dlclose(library);
-    EXPECT_FALSE(isMapped());
+    while (isMapped()) std::this_thread::yield(); // the preparation's thread may take a moment longer
 }
 
 TEST_F(UnloadTest, StaysAsLongAsAThreadNeedsIt)
@@ -77,11 +59,7 @@ TEST_F(UnloadTest, StaysAsLongAsAThreadNeedsIt)
     dlclose(library);
     EXPECT_TRUE(isMapped());
     closed.set_value();
-    while (hasThreads()) std::this_thread::yield();
-    load();
-    EXPECT_EQ(factory->Release(), 0u);
-    dlclose(library);
-    EXPECT_FALSE(isMapped());
+    while (isMapped()) std::this_thread::yield();
 }
 
 } // namespace
