@@ -92,9 +92,9 @@ constexpr uint32_t blockEnd = 1 << 10; // an index beyond every block
 
 // Reads symbols from one partition until the block ends or goes on in another one; returns the last index.
 template <const BlockCoding& coding>
-inline uint32_t readCoefficients(BitReader& partition, uint32_t index, uint32_t partitionEnd, int16_t* levels)
+[[gnu::always_inline]] inline uint32_t readCoefficients(
+    BitReader& reader, uint32_t index, uint32_t partitionEnd, int16_t* levels)
 {
-    BitReader reader = partition;
     for (;;) {
         reader.refill();
         constexpr int windows = 4; // as many as a refill surely holds
@@ -123,15 +123,16 @@ inline uint32_t readCoefficients(BitReader& partition, uint32_t index, uint32_t 
         } else {
             reader.refill();
             const Symbol shortSymbol = shortSymbols[reader.peek(10)];
-            const Symbol symbol = shortSymbol.length ? shortSymbol : longSymbols[reader.peek(18) % longSymbols.size()];
-            if (symbol.length == 0) {
+            const Symbol symbol =
+                shortSymbol.length() ? shortSymbol : longSymbols[reader.peek(18) % longSymbols.size()];
+            if (symbol.length() == 0) {
                 coding.endsByCodeOnly ? reader.fail() : reader.skipFar(255);
                 index = blockEnd;
                 break;
             }
-            reader.skip(symbol.length);
-            index += symbol.run + 1;
-            level = reader.takeLevel(symbol.size);
+            reader.skip(symbol.length());
+            index += symbol.run() + 1;
+            level = reader.takeLevel(symbol.size());
         }
         if (index > coding.last) {
             if (!coding.endsByCodeOnly) {
@@ -143,13 +144,23 @@ inline uint32_t readCoefficients(BitReader& partition, uint32_t index, uint32_t 
         if (level != 0) levels[coding.positions[index]] = int16_t(level);
         if (index > partitionEnd) break;
     }
-    partition = reader;
     return index;
+}
+
+template <const BlockCoding& coding, size_t partition = 0>
+[[gnu::always_inline]] inline void readPartitions(std::array<BitReader, 4>& partitions, uint32_t index, int16_t* levels)
+{
+    if constexpr (partition < coding.partitions) {
+        constexpr uint32_t end = coding.partitionEnds[partition];
+        if (index <= end) index = readCoefficients<coding>(partitions[partition], index, end, levels);
+        readPartitions<coding, partition + 1>(partitions, index, levels);
+    }
 }
 
 // Reads a block's levels and returns its DC level. Check the partitions for an overrun before using either.
 template <const BlockCoding& coding>
-inline int32_t readBlock(std::array<BitReader, 4>& partitions, int32_t predictor, int16_t* levels)
+[[gnu::always_inline]] inline int32_t readBlock(
+    std::array<BitReader, 4>& partitions, int32_t predictor, int16_t* levels)
 {
     BitReader& reader = partitions[0];
     reader.refill();
@@ -158,10 +169,7 @@ inline int32_t readBlock(std::array<BitReader, 4>& partitions, int32_t predictor
     reader.skip(code.length);
     const int32_t difference = reader.takeLevel(code.category);
 
-    uint32_t index = 0;
-    for (uint32_t i = 0; i < coding.partitions; ++i)
-        if (index <= coding.partitionEnds[i])
-            index = readCoefficients<coding>(partitions[i], index, coding.partitionEnds[i], levels);
+    readPartitions<coding>(partitions, 0, levels);
     return int32_t(uint32_t(predictor) + uint32_t(difference));
 }
 

@@ -124,7 +124,7 @@ struct ShapedPair : CoefficientPair {
     void clearLevels() { std::fill_n(levels, pairSize(shape), int16_t(0)); }
 
     template <const BlockCoding& coding>
-    void read(std::array<BitReader, 4>& partitions, uint32_t block, int32_t& predictor)
+    [[gnu::always_inline]] void read(std::array<BitReader, 4>& partitions, uint32_t block, int32_t& predictor)
     {
         constexpr size_t second = pairPosition(shape, 1, 0, 0);
         predictor = readBlock<coding>(partitions, predictor, levels + block * second);
@@ -303,13 +303,14 @@ bool decodeTile(TileDecodeJob& tile, const DequantisationBlock& factors, const u
     constexpr const BlockCoding& fullCoding = blockCoding<layoutVariant, scaleIndex, false>;
     constexpr const BlockCoding& halfCoding = blockCoding<layoutVariant, scaleIndex, true>;
 
-    std::array<BitReader, 4> partitions = openPartitions(tile, frame);
+    const std::array<BitReader, 4> opened = openPartitions(tile, frame);
+    std::array<BitReader, 4> partitions = opened;
     TileDither dither(layoutVariant, scaleIndex, factors.ditherAmplitudes, tile.ditherState);
     ShapedPair<shapes.full> full(factors.fullPlaneFactors);
     ShapedPair<shapes.half> half(factors.halfPlaneFactors);
     Output output(tile);
 
-    int32_t fullPredictor = 0, predictor1 = 0, predictor2 = 0;
+    int32_t fullPredictor = 0, halfPredictors[2] = {};
     bool intact = true;
     for (uint32_t row = 0; row < tile.heightBlocks; ++row) {
         for (uint32_t column = 0; column < tile.widthBlocks; ++column) {
@@ -317,10 +318,8 @@ bool decodeTile(TileDecodeJob& tile, const DequantisationBlock& factors, const u
                 full.clearLevels();
                 half.clearLevels();
                 if (dither.active()) dither.fill(full.others, half.others);
-                full.template read<fullCoding>(partitions, 0, fullPredictor);
-                full.template read<fullCoding>(partitions, 1, fullPredictor);
-                half.template read<halfCoding>(partitions, 0, predictor1);
-                half.template read<halfCoding>(partitions, 1, predictor2);
+                for (uint32_t block : {0, 1}) full.template read<fullCoding>(partitions, block, fullPredictor);
+                for (uint32_t block : {0, 1}) half.template read<halfCoding>(partitions, block, halfPredictors[block]);
                 for (uint32_t i = 0; i < fullCoding.partitions; ++i) intact = intact && !partitions[i].overran();
             }
             if (!intact) {

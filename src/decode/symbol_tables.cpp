@@ -24,7 +24,7 @@ struct SymbolCodes {
 
     constexpr void add(int run, int size, int length)
     {
-        const Symbol symbol{uint8_t(run), uint8_t(size), uint8_t(length)};
+        const Symbol symbol{uint16_t(run | size << 4 | length << 8)};
         const uint32_t end = next + (1u << (longest - length));
         if (length <= 10)
             for (uint32_t window = next >> 8; window < end >> 8; ++window) shortOnes[window] = symbol;
@@ -36,7 +36,7 @@ struct SymbolCodes {
     constexpr Symbol find(uint32_t window) const
     {
         const Symbol symbol = shortOnes[window >> 8];
-        return symbol.length ? symbol : longOnes[window % longOnes.size()];
+        return symbol.length() ? symbol : longOnes[window % longOnes.size()];
     }
 };
 
@@ -87,11 +87,11 @@ struct Coefficient {
 constexpr Coefficient findCoefficient(uint32_t window, uint32_t bits)
 {
     const Symbol symbol = symbolCodes.find(window << (longest - bits) & ((1u << longest) - 1));
-    const uint32_t length = symbol.length + symbol.size;
-    if (symbol.size == 0 || length > bits) return {};
-    int level = int(window >> (bits - length) & ((1u << symbol.size) - 1));
-    if (level >> (symbol.size - 1) == 0) level -= (1 << symbol.size) - 1; // begins with a zero: negative
-    return {length, symbol.run + 1u, level};
+    const uint32_t length = symbol.length() + symbol.size();
+    if (symbol.size() == 0 || length > bits) return {};
+    int level = int(window >> (bits - length) & ((1u << symbol.size()) - 1));
+    if (level >> (symbol.size() - 1) == 0) level -= (1 << symbol.size()) - 1; // begins with a zero: negative
+    return {length, symbol.run() + 1u, level};
 }
 
 constexpr std::array<SymbolPair, 1 << pairWindow> makeSymbolPairs()
@@ -105,9 +105,9 @@ constexpr std::array<SymbolPair, 1 << pairWindow> makeSymbolPairs()
         const uint32_t left = pairWindow - first.length;
         const Coefficient second = findCoefficient(window & ((1u << left) - 1), left);
         pair.bits = (first.length + second.length) | second.advance << 6 | (first.advance + second.advance) << 10 |
-                    first.length << 17 | (uint32_t(second.level) & 31) << 21 | uint32_t(first.level) << 26;
+                    first.length << 14 | (uint32_t(second.level) & 63) << 19 | uint32_t(first.level) << 25;
         if (pair.level() != first.level || pair.secondLevel() != second.level || pair.firstLength() != first.length ||
-            pair.secondAdvance() != second.advance)
+            pair.secondAdvance() != second.advance || pair.advance() != first.advance + second.advance)
             throw "a field is too small";
     }
     return pairs;

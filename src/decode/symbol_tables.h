@@ -10,31 +10,35 @@
 namespace zelk {
 
 struct Symbol {
-    uint8_t run;
-    uint8_t size;
-    uint8_t length; // of the code without the level bits; 0 when no code begins so
+    uint16_t bits = 0;
+    constexpr uint32_t run() const { return bits & 15; }
+    constexpr uint32_t size() const { return bits >> 4 & 15; }
+    constexpr uint32_t length() const
+    {
+        return bits >> 8;
+    } // of the code without the level bits; 0 when no code begins so
 };
 
 // The first table covers codes of up to 10 bits. Longer ones begin with seven ones, and none has more than 18 bits.
 extern const std::array<Symbol, 1 << 10> shortSymbols;
 extern const std::array<Symbol, 1 << 11> longSymbols;
 
-// An entry has four bytes, so that the table leaves room for the rest in the processor's first cache.
-constexpr int pairWindow = 12;
+// What a window of the stream begins with. Four bytes leave room for the rest in the processor's first cache.
+constexpr int pairWindow = 13;
 struct SymbolPair {
-    static constexpr uint32_t unresolved = 127; // as an advance, beyond the end of every partition
+    static constexpr uint32_t unresolved = 256; // as an advance, beyond the end of every partition
 
     uint32_t bits = unresolved << 10;
 
     constexpr uint32_t length() const { return bits & 63; }
     constexpr uint32_t secondAdvance() const { return bits >> 6 & 15; } // 0 when there is one coefficient only
-    constexpr uint32_t advance() const { return bits >> 10 & 127; }     // of both
-    constexpr uint32_t firstLength() const { return bits >> 17 & 15; }
-    constexpr int16_t secondLevel() const { return int16_t(int32_t(bits << 6) >> 27); }
-    constexpr int16_t level() const { return int16_t(int32_t(bits) >> 26); }
+    constexpr uint32_t advance() const { return bits >> 10 & (unresolved | 15); } // of both, from index to index
+    constexpr uint32_t firstLength() const { return bits >> 14 & 15; }
+    constexpr int16_t secondLevel() const { return int16_t(int32_t(bits << 7) >> 26); }
+    constexpr int16_t level() const { return int16_t(int32_t(bits) >> 25); }
 
     // Unresolved are the end of a block, which has a length, and what takes more than the window.
-    constexpr bool isResolved() const { return advance() != unresolved; }
+    constexpr bool isResolved() const { return (bits >> 10 & unresolved) == 0; }
     constexpr bool isBlockEnd() const { return length() != 0; }
 };
 extern const std::array<SymbolPair, 1 << pairWindow> symbolPairs;
