@@ -15,6 +15,11 @@
 #ifdef ZELK_THREAD_SANITIZER
 extern "C" void __tsan_acquire(void*);
 extern "C" void __tsan_release(void*);
+// What the library does among its own threads is not for the sanitizer to judge.
+extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions()
+{
+    return "called_from_lib:libtbb.so\n";
+}
 #else
 static void __tsan_acquire(void*) {}
 static void __tsan_release(void*) {}

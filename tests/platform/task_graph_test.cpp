@@ -85,13 +85,15 @@ TEST(TaskGraph, AnEmptyGraphCompletesAndMayBeDestroyedByItsCompletion)
 
 TEST(TaskGraph, RunsAsManyWorkersAsAskedAndEndsThem)
 {
+    std::thread([] {}).join(); // a sanitizer adds a thread of its own with the first one
     const size_t before = threadCount();
     const uint32_t all = std::thread::hardware_concurrency();
     for (const uint32_t workers : {1u, 3u, all}) {
         TaskExecutor executor(workers);
         struct Meeting {
+            uint32_t expected;
             std::atomic<uint32_t> inside = 0, most = 0;
-        } meeting;
+        } meeting{workers};
         TaskGraph graph;
         for (uint32_t i = 0; i < 4 * all; ++i) {
             graph.add({[](TaskScope&, void* context, uint32_t) {
@@ -100,7 +102,9 @@ TEST(TaskGraph, RunsAsManyWorkersAsAskedAndEndsThem)
                            for (uint32_t most = meeting.most; now > most;) {
                                if (meeting.most.compare_exchange_weak(most, now)) break;
                            }
-                           std::this_thread::sleep_for(std::chrono::milliseconds(10));
+                           for (int pauses = 0; pauses < 1000 && meeting.most < meeting.expected; ++pauses) {
+                               std::this_thread::sleep_for(std::chrono::milliseconds(10));
+                           }
                            --meeting.inside;
                        },
                 &meeting});
