@@ -123,13 +123,16 @@ void ZelkMovieReader::examineTrack(uint32_t index)
 
 void ZelkMovieReader::examineMotionTrack(uint32_t index)
 {
-    const auto& description = *parts.front().movie.tracks()[index].description;
+    CVNQTMovie::QTMovieReader& movie = parts.front().movie;
+    const auto& description = *movie.tracks()[index].description;
     for (const auto& key : std::get<CVNQTMovie::TimedMetadataDescription>(description.media).keys) {
         const auto known = std::ranges::find(motionDataDescriptors(), key);
         if (known == motionDataDescriptors().end()) return;
         const uint32_t floatsPerSample = readExtension(index, fourCharacterCode("flps")).value_or(3);
-        if (floatsPerSample != 0)
-            motionTracks[size_t(known - motionDataDescriptors().begin())] = {index, floatsPerSample};
+        if (floatsPerSample == 0) continue;
+        // A number that the samples belie reads none, and must not size anyone's buffer.
+        const bool fits = movie.readSampleData(index, 1, 1).byteCount == motionSampleSize(floatsPerSample);
+        motionTracks[size_t(known - motionDataDescriptors().begin())] = {index, fits ? floatsPerSample : 0};
     }
 }
 

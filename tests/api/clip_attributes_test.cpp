@@ -2,6 +2,7 @@
 
 #include "api/variant.h"
 #include "clip_maker.h"
+#include "decode/plugin_manager.h"
 #include "platform/memory.h"
 #include "temporary_folder.h"
 #include "test_caller.h"
@@ -359,6 +360,35 @@ TEST_F(LutTest, OfTheClipNeedsAllItsParts)
     const std::string text{std::istreambuf_iterator<char>(file), {}};
     EXPECT_NE(text.find("TITLE \"Own\""), text.npos) << text;
     EXPECT_NE(text.find("LUT_3D_SIZE 2"), text.npos) << text;
+}
+
+TEST_F(LutTest, HasACopyForEachQueueOfABackEnd)
+{
+    ASSERT_EQ(decoderPluginManager().setPluginDirectory(std::string(ZELK_BACK_END_FOLDER)), 1);
+    ASSERT_EQ(codec->configuration().SetPipeline(code("metl"), nullptr, nullptr), S_OK);
+    const auto settings = query<IZelkClipProcessingAttributes>(*makeClip());
+    const std::vector<float> cube = makeCube(2);
+    setLut(*settings, cube);
+    const auto lut = activeLut(*settings);
+    const auto copyFor = [&](void* queue) {
+        uint32_t type = 0;
+        void* resource = nullptr;
+        EXPECT_EQ(lut->GetResourceGpu(nullptr, queue, &type, &resource), S_OK);
+        EXPECT_EQ(type, code("metb"));
+        return resource;
+    };
+    int queue = 0;
+    void* const copy = copyFor(nullptr);
+    EXPECT_EQ(copyFor(nullptr), copy);
+    EXPECT_NE(copyFor(&queue), copy);
+    EXPECT_EQ(lut->GetResourceGpu(nullptr, nullptr, nullptr, nullptr), E_POINTER);
+
+    IZelkResourceManager* manager = nullptr;
+    codec->configuration().GetResourceManager(&manager);
+    void* bytes = nullptr;
+    EXPECT_EQ(manager->GetResourceHostPointer(nullptr, nullptr, copy, code("metb"), &bytes), S_OK);
+    EXPECT_TRUE(std::equal(cube.begin(), cube.end(), static_cast<const float*>(bytes)));
+    manager->Release();
 }
 
 } // namespace

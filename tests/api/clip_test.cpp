@@ -7,6 +7,7 @@
 #include "test_caller.h"
 #include "values.h"
 
+#include <algorithm>
 #include <string>
 #include <thread>
 #include <vector>
@@ -82,6 +83,9 @@ TEST_F(ClipTest, CountsTheFramesOfAllParts)
         CFStringRef text = nullptr;
         EXPECT_EQ(clip->GetTimecodeForFrame(frames, &text), E_INVALIDARG);
         EXPECT_EQ(clip->GetTimecodeForFrame(0, nullptr), E_POINTER);
+        const HRESULT first = clip->GetTimecodeForFrame(0, &text);
+        EXPECT_EQ(first, settings.hasTimecode ? S_OK : E_UNEXPECTED);
+        releaseCFString(text);
         EXPECT_EQ(
             textFrom([&](CFStringRef* string) { return clip->GetTimecodeForFrame(frames - 1, string); }), lastTimecode);
 
@@ -403,6 +407,34 @@ TEST_F(ClipTest, DescribesBothMotionSensorsTogether)
     both->GetSampleCount(&count);
     EXPECT_EQ(rate + float(count), 0);
     EXPECT_EQ(both->ReadSamples(0, 0, &value, &read), E_INVALIDARG);
+}
+
+TEST_F(ClipTest, IsNotMisledByDamagedMotionTracks)
+{
+    writeClip(path, {.frames = 24});
+    const auto damageLast = [&](std::string_view atom, size_t offset, uint32_t value) {
+        Bytes file = readFile(path);
+        const auto found = std::find_end(file.begin(), file.end(), atom.begin(), atom.end());
+        put32(file, size_t(found - file.begin()) + offset, value);
+        writeFile(path, file);
+    };
+    damageLast("stsz", 12, 199); // one sample less than the gyroscope has
+    void* both = this;
+    EXPECT_EQ(openClip(*codec, path)->QueryInterface(IZelkClipMotionCombined::id, &both), E_NOINTERFACE);
+    EXPECT_EQ(both, nullptr);
+
+    damageLast("flps", 4, 1u << 30); // as if each sample had a billion values
+    const auto clip = openClip(*codec, path);
+    const auto stream = query<IZelkClipAccelerometer>(*clip);
+    float value = 0;
+    uint32_t read = 1;
+    EXPECT_EQ(stream->ReadSamples(0, 1, &value, &read), S_OK);
+    EXPECT_EQ(read, 0u);
+    IZelkJob* job = nullptr;
+    const std::string copy = folder / "copy.zelk";
+    ASSERT_EQ(clip->CreateTrimJob(Text(copy), 0, 1, nullptr, nullptr, &job), S_OK);
+    EXPECT_EQ(finish(job), E_FAIL);
+    EXPECT_FALSE(std::filesystem::exists(copy));
 }
 
 // One thread changes settings, others ask, read frames and export meanwhile.
