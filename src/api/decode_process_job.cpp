@@ -7,15 +7,6 @@
 
 namespace zelk {
 
-namespace {
-
-JobBuffer ownedBuffer(void* pointer, uint32_t size, JobBufferKind kind)
-{
-    return pointer ? JobBuffer{pointer, nullptr, size, kind} : JobBuffer{};
-}
-
-} // namespace
-
 ZelkDecodeProcessJob::ZelkDecodeProcessJob(ZelkCodec& codec, IZelkCallback* callback, IZelkFrame* frame,
     int32_t stepsTotal, Ref<ZelkProcessedImage> image, uint32_t jobFlags, JobProcessingMode mode, IZelkPost3DLut* lut,
     JobBufferSet& buffers)
@@ -63,7 +54,7 @@ HRESULT ZelkDecodeProcessJob::runStaged()
 {
     JobBufferSet& buffers = request.buffers;
     const auto allocate = [this](uint32_t size) {
-        return ownedBuffer(context.allocateScratch(size), size, JobBufferKind::CpuResource);
+        return makeJobBuffer(context.allocateScratch(size), size, JobBufferKind::CpuResource);
     };
     buffers.decodedBuffer = allocate(state().decodedBufferSize);
     buffers.processedBuffer = allocate(state().processedBufferSize);
@@ -75,7 +66,7 @@ HRESULT ZelkDecodeProcessJob::runStaged()
         void* table = nullptr;
         const HRESULT result = post3DLut->GetResourceCpu(&table);
         if (result < 0) return result;
-        buffers.lutBuffer = ownedBuffer(table, state().lutByteSize, JobBufferKind::Borrowed);
+        buffers.lutBuffer = makeJobBuffer(table, state().lutByteSize, JobBufferKind::Borrowed);
     }
     return submitTo(codec.dispatcher().scheduler());
 }
@@ -85,7 +76,7 @@ HRESULT ZelkDecodeProcessJob::uploadStaged()
     JobBufferSet& buffers = request.buffers;
     const auto create = [&](uint32_t size, uint32_t usage) {
         void* const resource = context.createResource(buffers.context, buffers.commandQueue, size, usage);
-        return ownedBuffer(resource, size, JobBufferKind::PipelineResource);
+        return makeJobBuffer(resource, size, JobBufferKind::PipelineResource);
     };
 
     // Where processor and device share memory, the planes are decoded in place.
@@ -97,7 +88,7 @@ HRESULT ZelkDecodeProcessJob::uploadStaged()
     if (!buffers.decodedResource.pointer || !target.pointer) return E_OUTOFMEMORY;
     target.hostPointer =
         context.services->mapResource(buffers.context, buffers.commandQueue, target.pointer, size, 0, mappedForAll);
-    buffers.decodedBuffer = ownedBuffer(target.hostPointer, size, JobBufferKind::Borrowed);
+    buffers.decodedBuffer = makeJobBuffer(target.hostPointer, size, JobBufferKind::Borrowed);
 
     buffers.processedResource = create(state().processedBufferSize, code("rgwg"));
     if (!target.hostPointer || !buffers.processedResource.pointer) return E_OUTOFMEMORY;
@@ -109,7 +100,7 @@ HRESULT ZelkDecodeProcessJob::uploadStaged()
         if (result >= 0) result = post3DLut->GetResourceGpu(buffers.context, buffers.commandQueue, &type, &lut);
         if (result < 0) return result;
         if (!lut) return E_OUTOFMEMORY;
-        buffers.lutResource = ownedBuffer(lut, lutBytes, JobBufferKind::Borrowed);
+        buffers.lutResource = makeJobBuffer(lut, lutBytes, JobBufferKind::Borrowed);
     }
     return submitTo(codec.dispatcher().scheduler());
 }

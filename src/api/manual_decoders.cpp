@@ -11,10 +11,39 @@ namespace zelk {
 
 namespace {
 
-constexpr uint8_t backEndJobFlags = JobFlagsBackEndStages | JobFlagDecode;
+HRESULT giveSize(const void* state, uint32_t DecodeState::*size, uint32_t* out, HRESULT withoutState)
+{
+    if (!state) return withoutState;
+    return give(static_cast<const DecodeState*>(state)->*size, out);
+}
 
-HRESULT fillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes* clipAttributes,
-    IZelkFrameProcessingAttributes* frameAttributes, void* state, uint32_t stateSize, uint8_t allowedJobFlags)
+JobBuffer borrowed(void* pointer, uint32_t size)
+{
+    return makeJobBuffer(pointer, size, JobBufferKind::Borrowed);
+}
+
+HRESULT createDecodeJob(
+    ZelkCodec& codec, uint32_t jobFlags, void* state, void* bitstream, void* decoded, IZelkJob** job)
+{
+    const auto& sizes = *static_cast<const DecodeState*>(state);
+    JobBufferSet buffers;
+    buffers.state = borrowed(state, sizeof(DecodeState));
+    buffers.bitstream = borrowed(bitstream, sizes.rawFrameSize);
+    buffers.decodedBuffer = borrowed(decoded, sizes.decodedBufferSize);
+    return codec.createProcessingJob(job, nullptr, jobFlags, JobProcessingMode::CallerBuffers, nullptr, buffers);
+}
+
+} // namespace
+
+template <class Interface>
+ManualDecoder<Interface>::ManualDecoder(ZelkCodec& codec, uint8_t allowedJobFlags, HRESULT withoutState)
+    : TearOff<Interface>(codec), codec(codec), allowedJobFlags(allowedJobFlags), withoutState(withoutState)
+{
+}
+
+template <class Interface>
+HRESULT ManualDecoder<Interface>::FillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes* clipAttributes,
+    IZelkFrameProcessingAttributes* frameAttributes, void* state, uint32_t stateSize)
 {
     if (!frame) return E_INVALIDARG;
     if (!state) return E_POINTER;
@@ -30,65 +59,42 @@ HRESULT fillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes* clipAt
     });
 }
 
-HRESULT giveSize(const void* state, uint32_t DecodeState::*size, uint32_t* out, HRESULT withoutState)
-{
-    if (!state) return withoutState;
-    return give(static_cast<const DecodeState*>(state)->*size, out);
-}
-
-JobBuffer borrowed(void* pointer, uint32_t size)
-{
-    return pointer ? JobBuffer{pointer, nullptr, size, JobBufferKind::Borrowed} : JobBuffer{};
-}
-
-HRESULT createDecodeJob(
-    ZelkCodec& codec, uint32_t jobFlags, void* state, void* bitstream, void* decoded, IZelkJob** job)
-{
-    if (!state) return E_INVALIDARG;
-    const auto& sizes = *static_cast<const DecodeState*>(state);
-    JobBufferSet buffers;
-    buffers.state = borrowed(state, sizeof(DecodeState));
-    buffers.bitstream = borrowed(bitstream, sizes.rawFrameSize);
-    buffers.decodedBuffer = borrowed(decoded, sizes.decodedBufferSize);
-    return codec.createProcessingJob(job, nullptr, jobFlags, JobProcessingMode::CallerBuffers, nullptr, buffers);
-}
-
-} // namespace
-
-ZelkManualDecoderCpu::ZelkManualDecoderCpu(ZelkCodec& codec) : TearOff(codec), codec(codec) {}
-
-HRESULT ZelkManualDecoderCpu::FillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes* clipAttributes,
-    IZelkFrameProcessingAttributes* frameAttributes, void* state, uint32_t stateSize)
-{
-    return fillDecodeState(frame, clipAttributes, frameAttributes, state, stateSize, JobFlagsCpuStages);
-}
-
-HRESULT ZelkManualDecoderCpu::GetDecodeStateSize(uint32_t* size)
+template <class Interface>
+HRESULT ManualDecoder<Interface>::GetDecodeStateSize(uint32_t* size)
 {
     return give(static_cast<uint32_t>(sizeof(DecodeState)), size);
 }
 
-HRESULT ZelkManualDecoderCpu::GetDecodedBufferSize(const void* state, uint32_t* size)
+template <class Interface>
+HRESULT ManualDecoder<Interface>::GetDecodedBufferSize(const void* state, uint32_t* size)
 {
-    return giveSize(state, &DecodeState::decodedBufferSize, size, E_INVALIDARG);
+    return giveSize(state, &DecodeState::decodedBufferSize, size, withoutState);
 }
 
-HRESULT ZelkManualDecoderCpu::GetProcessedBufferSize(const void* state, uint32_t* size)
+template <class Interface>
+HRESULT ManualDecoder<Interface>::GetProcessedBufferSize(const void* state, uint32_t* size)
 {
-    return giveSize(state, &DecodeState::processedBufferSize, size, E_INVALIDARG);
+    return giveSize(state, &DecodeState::processedBufferSize, size, withoutState);
 }
 
-HRESULT ZelkManualDecoderCpu::GetPost3DLutBufferSize(const void* state, uint32_t* size)
+template <class Interface>
+HRESULT ManualDecoder<Interface>::GetPost3DLutBufferSize(const void* state, uint32_t* size)
 {
     return giveSize(state, &DecodeState::lutByteSize, size, E_INVALIDARG);
 }
 
+template class ManualDecoder<IZelkManualDecoderCpu>;
+template class ManualDecoder<IZelkManualDecoderGpu>;
+
+ZelkManualDecoderCpu::ZelkManualDecoderCpu(ZelkCodec& codec) : ManualDecoder(codec, JobFlagsCpuStages, E_INVALIDARG) {}
+
 HRESULT ZelkManualDecoderCpu::CreateDecodeJob(void* state, void* bitstream, void* decoded, IZelkJob** job)
 {
+    if (job) *job = nullptr;
     if (!state || !bitstream || !decoded) return E_INVALIDARG;
     if (!job) return E_POINTER;
-    return createDecodeJob(
-        codec, JobFlagDecode | JobFlagAuxPlane | JobFlagBoundaryFilter, state, bitstream, decoded, job);
+    constexpr uint32_t jobFlags = JobFlagDecode | JobFlagAuxPlane | JobFlagBoundaryFilter;
+    return createDecodeJob(codec, jobFlags, state, bitstream, decoded, job);
 }
 
 HRESULT ZelkManualDecoderCpu::CreateProcessJob(void* state, void* decoded, void* processed, void* lut, IZelkJob** job)
@@ -107,22 +113,9 @@ HRESULT ZelkManualDecoderCpu::CreateProcessJob(void* state, void* decoded, void*
     return codec.createProcessingJob(job, nullptr, JobFlagProcess, JobProcessingMode::CallerBuffers, nullptr, buffers);
 }
 
-ZelkManualDecoderGpu::ZelkManualDecoderGpu(ZelkCodec& codec) : TearOff(codec), codec(codec) {}
-
-HRESULT ZelkManualDecoderGpu::FillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes* clipAttributes,
-    IZelkFrameProcessingAttributes* frameAttributes, void* state, uint32_t stateSize)
+ZelkManualDecoderGpu::ZelkManualDecoderGpu(ZelkCodec& codec)
+    : ManualDecoder(codec, JobFlagDecode | JobFlagsBackEndStages, E_POINTER)
 {
-    return fillDecodeState(frame, clipAttributes, frameAttributes, state, stateSize, backEndJobFlags);
-}
-
-HRESULT ZelkManualDecoderGpu::GetDecodeStateSize(uint32_t* size)
-{
-    return give(static_cast<uint32_t>(sizeof(DecodeState)), size);
-}
-
-HRESULT ZelkManualDecoderGpu::GetDecodedBufferSize(const void* state, uint32_t* size)
-{
-    return giveSize(state, &DecodeState::decodedBufferSize, size, E_POINTER);
 }
 
 HRESULT ZelkManualDecoderGpu::GetWorkingBufferSize(const void* state, uint32_t* size)
@@ -130,24 +123,16 @@ HRESULT ZelkManualDecoderGpu::GetWorkingBufferSize(const void* state, uint32_t* 
     return state ? give(0u, size) : E_POINTER;
 }
 
-HRESULT ZelkManualDecoderGpu::GetProcessedBufferSize(const void* state, uint32_t* size)
-{
-    return giveSize(state, &DecodeState::processedBufferSize, size, E_POINTER);
-}
-
-HRESULT ZelkManualDecoderGpu::GetPost3DLutBufferSize(const void* state, uint32_t* size)
-{
-    return giveSize(state, &DecodeState::lutByteSize, size, E_INVALIDARG);
-}
-
 HRESULT ZelkManualDecoderGpu::CreateDecodeJob(void* state, void* bitstream, void* decoded, IZelkJob** job)
 {
-    return createDecodeJob(codec, JobFlagDecode, state, bitstream, decoded, job);
+    if (job) *job = nullptr;
+    return state ? createDecodeJob(codec, JobFlagDecode, state, bitstream, decoded, job) : E_INVALIDARG;
 }
 
 HRESULT ZelkManualDecoderGpu::CreateProcessJob(
     void* context, void* commandQueue, void* state, void* decoded, void*, void* processed, void* lut, IZelkJob** job)
 {
+    if (job) *job = nullptr;
     if (!state) return E_INVALIDARG;
     const auto& sizes = *static_cast<const DecodeState*>(state);
     JobBufferSet buffers;

@@ -8,40 +8,44 @@ namespace zelk {
 
 class ZelkCodec;
 
-class ZelkManualDecoderCpu final : public TearOff<IZelkManualDecoderCpu> {
+// What both decoders do alike: filling a decode state and telling sizes from it.
+template <class Interface>
+class ManualDecoder : public TearOff<Interface> {
+public:
+    HRESULT FillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes* clipAttributes,
+        IZelkFrameProcessingAttributes* frameAttributes, void* state, uint32_t stateSize) override;
+    HRESULT GetDecodeStateSize(uint32_t* size) override;
+    HRESULT GetDecodedBufferSize(const void* state, uint32_t* size) override;
+    HRESULT GetProcessedBufferSize(const void* state, uint32_t* size) override;
+    HRESULT GetPost3DLutBufferSize(const void* state, uint32_t* size) override;
+
+protected:
+    ManualDecoder(ZelkCodec& codec, uint8_t allowedJobFlags, HRESULT withoutState);
+    ~ManualDecoder() = default;
+
+    ZelkCodec& codec;
+
+private:
+    const uint8_t allowedJobFlags;
+    const HRESULT withoutState; // the answer to a question for a buffer's size
+};
+
+class ZelkManualDecoderCpu final : public ManualDecoder<IZelkManualDecoderCpu> {
 public:
     explicit ZelkManualDecoderCpu(ZelkCodec& codec);
 
-    HRESULT FillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes* clipAttributes,
-        IZelkFrameProcessingAttributes* frameAttributes, void* state, uint32_t stateSize) override;
-    HRESULT GetDecodeStateSize(uint32_t* size) override;
-    HRESULT GetDecodedBufferSize(const void* state, uint32_t* size) override;
-    HRESULT GetProcessedBufferSize(const void* state, uint32_t* size) override;
-    HRESULT GetPost3DLutBufferSize(const void* state, uint32_t* size) override;
     HRESULT CreateDecodeJob(void* state, void* bitstream, void* decoded, IZelkJob** job) override;
     HRESULT CreateProcessJob(void* state, void* decoded, void* processed, void* lut, IZelkJob** job) override;
-
-private:
-    ZelkCodec& codec;
 };
 
-class ZelkManualDecoderGpu final : public TearOff<IZelkManualDecoderGpu> {
+class ZelkManualDecoderGpu final : public ManualDecoder<IZelkManualDecoderGpu> {
 public:
     explicit ZelkManualDecoderGpu(ZelkCodec& codec);
 
-    HRESULT FillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes* clipAttributes,
-        IZelkFrameProcessingAttributes* frameAttributes, void* state, uint32_t stateSize) override;
-    HRESULT GetDecodeStateSize(uint32_t* size) override;
-    HRESULT GetDecodedBufferSize(const void* state, uint32_t* size) override;
     HRESULT GetWorkingBufferSize(const void* state, uint32_t* size) override;
-    HRESULT GetProcessedBufferSize(const void* state, uint32_t* size) override;
-    HRESULT GetPost3DLutBufferSize(const void* state, uint32_t* size) override;
     HRESULT CreateDecodeJob(void* state, void* bitstream, void* decoded, IZelkJob** job) override;
     HRESULT CreateProcessJob(void* context, void* commandQueue, void* state, void* decoded, void* working,
         void* processed, void* lut, IZelkJob** job) override;
-
-private:
-    ZelkCodec& codec;
 };
 
 } // namespace zelk

@@ -18,6 +18,12 @@ constexpr uint64_t cpuBufferAlignment = 32; // of decoded planes and pictures in
 constexpr uint32_t mappedForReading = 1;
 constexpr uint32_t mappedForAll = 3;
 
+// An empty entry for a null pointer.
+inline JobBuffer makeJobBuffer(void* pointer, uint32_t size, JobBufferKind kind)
+{
+    return pointer ? JobBuffer{pointer, nullptr, size, kind} : JobBuffer{};
+}
+
 inline bool isAligned(const JobBuffer& buffer, uint64_t alignment)
 {
     return reinterpret_cast<uintptr_t>(buffer.pointer) % alignment == 0;

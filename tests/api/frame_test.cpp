@@ -1,6 +1,7 @@
 // Frames of real clips: reading them, asking them, and turning them into pictures.
 
 #include "api/frame.h"
+#include "api/resource_manager.h"
 #include "api/variant.h"
 #include "clip_maker.h"
 #include "decode/plugin_manager.h"
@@ -19,6 +20,32 @@ struct ForeignFrameAttributes final : Object<IZelkFrameProcessingAttributes> {
     HRESULT GetFrameAttributeRange(uint32_t, VARIANT*, VARIANT*, bool*) override { return S_OK; }
     HRESULT GetFrameAttributeList(uint32_t, VARIANT*, uint32_t*, bool*) override { return S_OK; }
     HRESULT GetIsoList(uint32_t*, uint32_t*, bool*) override { return S_OK; }
+};
+
+// Refuses one request for memory, and counts what is out.
+struct ScarceMemory final : Object<IZelkResourceManager> {
+    explicit ScarceMemory(IZelkFactory& factory)
+        : manager(Ref<IZelkResourceManager>::take(new ZelkResourceManager(code("cpub"), nullptr, factory)))
+    {
+    }
+    HRESULT CreateResource(
+        void* context, void* commandQueue, uint32_t size, uint32_t type, uint32_t usage, void** resource) override
+    {
+        if (requests++ == refusedRequest) return E_OUTOFMEMORY;
+        ++out;
+        return manager->CreateResource(context, commandQueue, size, type, usage, resource);
+    }
+    HRESULT ReleaseResource(void* context, void* commandQueue, void* resource, uint32_t type) override
+    {
+        --out;
+        return manager->ReleaseResource(context, commandQueue, resource, type);
+    }
+    HRESULT CopyResource(void*, void*, void*, uint32_t, void*, uint32_t, uint32_t, bool) override { return E_NOTIMPL; }
+    HRESULT GetResourceHostPointer(void*, void*, void*, uint32_t, void**) override { return E_NOTIMPL; }
+
+    const Ref<IZelkResourceManager> manager;
+    int refusedRequest = 0;
+    std::atomic<int> requests = 0, out = 0;
 };
 
 class FrameTest : public CodecTest {
@@ -154,7 +181,7 @@ TEST_F(FrameTest, ManualDecodersRefuseWhatDoesNotFit)
 
     const auto buffer = makeAlignedBuffer<uint8_t>(state.decodedBufferSize, systemPageSize());
     uint8_t* const aligned = buffer.get();
-    IZelkJob* job = nullptr;
+    IZelkJob* job = reinterpret_cast<IZelkJob*>(aligned); // failures take it away
     EXPECT_EQ(cpu->CreateProcessJob(nullptr, nullptr, nullptr, nullptr, nullptr), E_POINTER);
     EXPECT_EQ(cpu->CreateProcessJob(&state, aligned, nullptr, nullptr, &job), E_INVALIDARG);
     EXPECT_EQ(cpu->CreateProcessJob(&state, aligned, aligned, aligned, &job), E_INVALIDARG); // no 3D LUT in the state
@@ -212,6 +239,28 @@ TEST_F(FrameTest, SettingsOfOneJobDoNotTouchTheNext)
 
     const auto foreign = Ref<ForeignFrameAttributes>::take(new ForeignFrameAttributes);
     EXPECT_EQ(develop(nullptr, foreign.get()), E_INVALIDARG);
+}
+
+TEST_F(FrameTest, AJobWithoutMemoryCanBeSubmittedLater)
+{
+    const auto memory = Ref<ScarceMemory>::take(new ScarceMemory(*factory));
+    ASSERT_EQ(codec->configuration().SetResourceManager(memory.get()), S_OK);
+    const auto clip = openSample("variant1");
+    ASSERT_EQ(read(*clip, 0), S_OK);
+    for (const int refusedRequest : {0, 1}) {
+        memory->requests = 0;
+        memory->refusedRequest = refusedRequest;
+        IZelkJob* job = nullptr;
+        ASSERT_EQ(frame->CreateDecodeAndProcessJob(nullptr, nullptr, &job), S_OK);
+        EXPECT_EQ(job->Submit(), E_OUTOFMEMORY);
+        EXPECT_EQ(memory->out, 0);
+        const Ref<IZelkFrame> kept = frame;
+        EXPECT_EQ(finish(job), S_OK);
+        frame = kept;
+        EXPECT_EQ(memory->out, 1); // the picture
+        image = nullptr;
+        EXPECT_EQ(memory->out, 0);
+    }
 }
 
 // The clip's size comes from the attributes, so that those of another clip can't ask for more than the buffer holds.

@@ -154,10 +154,10 @@ TEST_F(JobDispatcherTest, EveryJobEndsOnceWhoeverIsFaster)
                 running.emplace_back(&started);
                 return S_OK;
             });
-            const auto abort =
-                i % 4 ? std::future<HRESULT>() : std::async(std::launch::async, [job] { return job->Abort(); });
+            std::future<HRESULT> abort;
+            if (i % 4 == 0) abort = std::async(std::launch::async, [job] { return job->Abort(); });
             const HRESULT submitted = job->Submit();
-            const bool wasAborted = abort.valid() && const_cast<std::future<HRESULT>&>(abort).get() == S_OK;
+            const bool wasAborted = abort.valid() && abort.get() == S_OK;
             submitted == S_OK ? ++expected : wasAborted ? ++aborted : ++refused;
             EXPECT_FALSE(submitted == S_OK && wasAborted);
         }
