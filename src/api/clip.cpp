@@ -301,7 +301,6 @@ HRESULT ZelkClip::writeClipAttribute(Key key, const VARIANT* value)
 // What a caller learns as an invalid argument. The rest is up to the sidecar, whose refusal is a failure.
 HRESULT ZelkClip::checkClipAttribute(Key key, const MetadataEntry& entry)
 {
-    const ClipProcessingBlock& settings = filledBlock();
     switch (key) {
     case Key::ToneCurveContrast:
     case Key::ToneCurveSaturation:
@@ -313,11 +312,10 @@ HRESULT ZelkClip::checkClipAttribute(Key key, const MetadataEntry& entry)
     case Key::ViewingGamma:
     case Key::ViewingGamut:
     case Key::ViewingCvngen:
-        return clipMetadataKeyInfo(key).validator(settings.calibration, entry, settings.analogGain) ? S_OK
-                                                                                                    : E_INVALIDARG;
+        return clipMetadataKeyInfo(key).validator(info().calibration, entry, info().analogGain) ? S_OK : E_INVALIDARG;
     case Key::Post3DLutMode: {
         const auto mode = lutModeFromName(entry.data);
-        return mode && !settings.hasLutFor(*mode) ? E_INVALIDARG : S_OK;
+        return mode && !block.hasLutFor(*mode) ? E_INVALIDARG : S_OK;
     }
     default:
         return S_OK;
@@ -326,8 +324,7 @@ HRESULT ZelkClip::checkClipAttribute(Key key, const MetadataEntry& entry)
 
 HRESULT ZelkClip::GetCameraType(CFStringRef* cameraType)
 {
-    if (!cameraType) return E_POINTER;
-    return guarded([&] { return giveString(processingBlock().cameraType, cameraType); });
+    return giveString(info().cameraType, cameraType);
 }
 
 HRESULT ZelkClip::GetSidecarFileAttached(bool* attached)
@@ -372,7 +369,6 @@ void ZelkClip::fillBlock()
 {
     const ZelkMovieInfo& info = reader.info();
     ClipProcessingBlock fresh;
-    fresh.cameraType = info.cameraType;
     fresh.calibration = info.calibration;
     fresh.analogGain = info.analogGain;
     fresh.analogGainIsConstant = info.analogGainIsConstant;
@@ -448,7 +444,7 @@ HRESULT ZelkClip::SetClipAttribute(uint32_t attribute, const VARIANT* value)
     const auto key = keyOfClipAttribute(attribute);
     if (!value || !key) return E_INVALIDARG;
     return withReader([&]() -> HRESULT {
-        if (attribute == code("hlry") && !filledBlock().calibration.supportsHighlightRecovery()) return E_INVALIDARG;
+        if (attribute == code("hlry") && !info().calibration.supportsHighlightRecovery()) return E_INVALIDARG;
         return writeClipAttribute(*key, value);
     });
 }

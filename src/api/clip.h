@@ -132,7 +132,7 @@ private:
     ZelkFrameHeader firstFrameHeader();
 
     const Ref<ZelkCodec> owner;
-    std::mutex mutex; // guards all below
+    std::mutex mutex; // guards what follows, except info()
     ZelkMovieReader reader;
     std::vector<SidecarReport> reports;
     std::vector<Resolution> resolutions; // made once

@@ -22,7 +22,6 @@ constexpr REFIID IID_ClipProcessingBlock = iid("9843BE21-955E-421D-905B-76E35CDC
 enum LutMode : uint32_t { embeddedLutMode, sidecarLutMode, lutDisabled }; // in the order of post3dLutModeNames
 
 struct ClipProcessingBlock {
-    std::string cameraType;
     CameraCalibration calibration; // the block counts as filled only when it is found
     FrameRectangle cropRect{};
     uint16_t highlightRecovery = 0;

@@ -1,4 +1,4 @@
-// Interfaces that a clip makes when they are first asked for: its motion data, and what its scales mean.
+// Further interfaces of a clip that live and die with it: its motion data, and what its scales mean.
 
 #pragma once
 
