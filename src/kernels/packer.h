@@ -11,45 +11,80 @@
 
 namespace zelk {
 
-template <class Sample>
-using FinishedStrip = Sample[3][stripLength]; // red, green, blue
-
 struct PixelLayout {
     int samples; ///< in a pixel; 1: each channel has a plane of its own
     bool blueFirst;
 };
 
-template <class Sample>
-constexpr Sample opaque = std::is_floating_point_v<Sample> ? Sample(1) : std::numeric_limits<Sample>::max();
+/// Where a strip goes in the picture.
+struct StripPlace {
+    std::byte* picture;
+    size_t planeSize; ///< in pixels
+    size_t pixel;     ///< the strip's first, counted from the start of the picture
+    int count;
+};
 
-template <class Sample, int samples, bool blueFirst>
-void interleave(const FinishedStrip<Sample>& strip, int count, std::byte* output)
+/// Asks for the memory of a strip that is about to be worked on. Without it the stores wait for each line.
+template <class Sample>
+void prefetch(const PixelLayout& layout, const StripPlace& place)
 {
-    const auto &first = strip[blueFirst ? 2 : 0], &last = strip[blueFirst ? 0 : 2];
-    Sample pixels[stripLength * samples];
-    for (int i = 0; i < stripLength; ++i) {
-        pixels[samples * i] = first[i];
-        pixels[samples * i + 1] = strip[1][i];
-        pixels[samples * i + 2] = last[i];
-        if constexpr (samples == 4) pixels[samples * i + 3] = opaque<Sample>;
+    constexpr int cacheLine = 64;
+    const size_t pixelSize = layout.samples * sizeof(Sample);
+    for (int plane = 0; plane < (layout.samples == 1 ? 3 : 1); ++plane) {
+        const std::byte* const first = place.picture + (plane * place.planeSize + place.pixel) * pixelSize;
+        for (size_t i = 0; i < place.count * pixelSize; i += cacheLine) __builtin_prefetch(first + i, 1);
     }
-    std::memcpy(output, pixels, sizeof(Sample) * samples * count);
 }
 
-/// The pixel's place counts in pixels from the start of the image, or of each of its planes.
-template <class Sample>
-void pack(const PixelLayout& layout, const FinishedStrip<Sample>& strip, int count, std::byte* output, size_t place,
-    size_t planeSize)
+template <class Sample, int samples, bool blueFirst, class Channels>
+void packPixels(const StripPlace& place, const Channels& channels)
 {
-    std::byte* const first = output + place * layout.samples * sizeof(Sample);
-    if (layout.samples == 3) {
-        interleave<Sample, 3, false>(strip, count, first);
-    } else if (layout.samples == 4) {
-        (layout.blueFirst ? interleave<Sample, 4, true> : interleave<Sample, 4, false>)(strip, count, first);
+    constexpr int first = blueFirst ? 2 : 0, last = 2 - first;
+    std::byte* const output = place.picture + place.pixel * samples * sizeof(Sample);
+    if constexpr (samples == 4 && std::is_integral_v<Sample>) {
+        // One store for each pixel
+        using Pixel = std::conditional_t<sizeof(Sample) == 1, uint32_t, uint64_t>;
+        constexpr int bits = 8 * sizeof(Sample);
+        Pixel pixels[stripLength];
+        for (int i = 0; i < stripLength; ++i)
+            pixels[i] = Pixel(channels(first, i)) | Pixel(channels(1, i)) << bits |
+                        Pixel(channels(last, i)) << 2 * bits | Pixel(std::numeric_limits<Sample>::max()) << 3 * bits;
+        std::memcpy(output, pixels, sizeof(Pixel) * place.count);
     } else {
-        for (int c = 0; c < 3; ++c)
-            std::memcpy(first + c * planeSize * sizeof(Sample), strip[c], sizeof(Sample) * count);
+        Sample pixels[stripLength * samples];
+        for (int i = 0; i < stripLength; ++i) {
+            pixels[samples * i] = channels(first, i);
+            pixels[samples * i + 1] = channels(1, i);
+            pixels[samples * i + 2] = channels(last, i);
+            if constexpr (samples == 4) pixels[samples * i + 3] = 1;
+        }
+        std::memcpy(output, pixels, sizeof(Sample) * samples * place.count);
     }
+}
+
+template <class Sample, class Channels>
+void packPlanes(const StripPlace& place, const Channels& channels)
+{
+    for (int c = 0; c < 3; ++c) {
+        Sample samples[stripLength];
+        for (int i = 0; i < stripLength; ++i) samples[i] = channels(c, i);
+        std::memcpy(place.picture + (c * place.planeSize + place.pixel) * sizeof(Sample), samples,
+            sizeof(Sample) * place.count);
+    }
+}
+
+/// `channels` gives the sample of a channel, red, green and blue, and a pixel of the strip.
+template <class Sample, class Channels>
+void pack(const PixelLayout& layout, const StripPlace& place, const Channels& channels)
+{
+    if (layout.samples == 1)
+        packPlanes<Sample>(place, channels);
+    else if (layout.samples == 3)
+        packPixels<Sample, 3, false>(place, channels);
+    else if (layout.blueFirst)
+        packPixels<Sample, 4, true>(place, channels);
+    else
+        packPixels<Sample, 4, false>(place, channels);
 }
 
 } // namespace zelk

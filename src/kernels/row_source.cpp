@@ -120,7 +120,7 @@ float reciprocal(int divisor)
 }
 
 /// Four times the colour between two sites, at the place where the guide, plane 0, stands between its values there.
-int interpolate(int guide0, int guide1, int centre, int site0, int site1, int floor)
+[[gnu::always_inline]] inline int interpolate(int guide0, int guide1, int centre, int site0, int site1, int floor)
 {
     const int between = std::clamp(centre, std::min(guide0, guide1), std::max(guide0, guide1));
     const int near = wrap(std::abs(wrap(between - guide0)));

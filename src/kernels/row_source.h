@@ -12,7 +12,7 @@
 namespace zelk {
 
 /// Rows are worked on in strips of this many pixels.
-constexpr int stripLength = 64;
+constexpr int stripLength = 128;
 
 /// A frame's planes as the tile decoders leave them.
 struct DecodedPlanes {

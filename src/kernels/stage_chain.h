@@ -109,19 +109,16 @@ void applyMatrix(const OutputKernelParams& params, float highest, PixelStrip& pi
 
 constexpr int lastCurveEntry = 32767;
 
+using Places = int[3][stripLength];
+
 /// The entry of the output curve that each value falls on. Values that are no number fall on the first.
-template <class Entry>
-void lookUp(const OutputKernelParams& params, const PixelStrip& pixels, Entry (&entries)[3][stripLength])
+inline void findEntries(const OutputKernelParams& params, const PixelStrip& pixels, Places& places)
 {
-    const auto* const curve = reinterpret_cast<const Entry*>(params.outputLut.data());
-    for (int c = 0; c < 3; ++c) {
-        int places[stripLength];
+    for (int c = 0; c < 3; ++c)
         for (int i = 0; i < stripLength; ++i) {
             const float place = pixels.values[c][i] * params.lutScale;
-            places[i] = int(atMost(place > 0 ? place : 0, lastCurveEntry));
+            places[c][i] = int(atMost(place > 0 ? place : 0, lastCurveEntry));
         }
-        for (int i = 0; i < stripLength; ++i) entries[c][i] = curve[places[i]];
-    }
 }
 
 /// The output curve between two entries.

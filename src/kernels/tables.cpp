@@ -12,6 +12,9 @@ namespace {
 
 using Flags = OutputKernelFlags;
 
+constexpr std::array<PixelLayout, outputFormats.size()> layouts{
+    {{4, false}, {4, true}, {3, false}, {4, false}, {4, true}, {1, false}, {3, false}, {1, false}, {4, true}}};
+
 struct Variant {
     bool cells;
     uint32_t flags;
@@ -69,29 +72,40 @@ Sample toSample(float value)
     return Sample(int(std::nearbyint(atMost(value > 0 ? value : 0, highest))));
 }
 
-/// From the inputs of a strip to its finished values.
+/// From the inputs of a strip to its pixels in the picture.
 template <class Sample>
-void develop(const Variant& variant, const Call& call, PixelStrip& pixels, FinishedStrip<Sample>& finished)
+void develop(const Variant& variant, const Call& call, PixelStrip& pixels, const StripPlace& place)
 {
     const OutputKernelParams& params = call.params;
-    const bool recover = variant.has(Flags::HighlightRecovery),
-               finish = variant.has(Flags::Saturation | Flags::Post3DLut);
+    const bool recover = variant.has(Flags::HighlightRecovery), compress = variant.has(Flags::GamutCompression);
+    const bool finish = variant.has(Flags::Saturation | Flags::Post3DLut);
+    const PixelLayout& layout = layouts[variant.format];
+    prefetch<Sample>(layout, place);
     if (!variant.cells) {
         rebuildThreePlaneChannels(params, pixels);
     } else {
         if (variant.has(Flags::ChromaRollOff)) rollOffChroma(params, pixels);
-        const bool fused = isFloat<Sample> && !recover && !finish && !variant.has(Flags::GamutCompression);
+        const bool fused = isFloat<Sample> && !recover && !compress && !finish;
         (fused ? rebuildCellChannels<true> : rebuildCellChannels<false>)(pixels);
     }
     if (recover) recoverHighlights(params, pixels);
-    (variant.has(Flags::GamutCompression) ? applyMatrix<true> : applyMatrix<false>)(params, recover ? INFINITY : 65535,
-        pixels);
+    (compress ? applyMatrix<true> : applyMatrix<false>)(params, recover ? INFINITY : 65535, pixels);
 
-    if (!finish && !isFloat<Sample>) return lookUp(params, pixels, finished);
-    if (isFloat<Sample> || (variant.cells && sizeof(Sample) == 2))
+    Places places;
+    if constexpr (!isFloat<Sample>) {
+        findEntries(params, pixels, places);
+        if (!finish) {
+            const auto* const curve = reinterpret_cast<const Sample*>(params.outputLut.data());
+            return pack<Sample>(layout, place, [&](int c, int i) { return curve[places[c][i]]; });
+        }
+    }
+    if (isFloat<Sample> || (variant.cells && sizeof(Sample) == 2)) {
         interpolateCurve(params, pixels);
-    else
-        lookUp(params, pixels, pixels.values);
+    } else {
+        const auto* const curve = reinterpret_cast<const float*>(params.outputLut.data());
+        for (int c = 0; c < 3; ++c)
+            for (int i = 0; i < stripLength; ++i) pixels.values[c][i] = curve[places[c][i]];
+    }
     float scale = 1;
     if (variant.has(Flags::Saturation)) {
         constexpr float fullRange = 0x1.2b404ap+0f;
@@ -104,40 +118,44 @@ void develop(const Variant& variant, const Call& call, PixelStrip& pixels, Finis
         apply3DLut(call.lut3dData, call.lut3dSize, pixels);
         if (!isFloat<Sample>) scale = std::numeric_limits<Sample>::max();
     }
-    for (int c = 0; c < 3; ++c)
-        for (int i = 0; i < stripLength; ++i) finished[c][i] = toSample<Sample>(pixels.values[c][i] * scale);
+    pack<Sample>(layout, place, [&](int c, int i) { return toSample<Sample>(pixels.values[c][i] * scale); });
 }
-
-constexpr std::array<PixelLayout, outputFormats.size()> layouts{
-    {{4, false}, {4, true}, {3, false}, {4, false}, {4, true}, {1, false}, {3, false}, {1, false}, {4, true}}};
 
 template <class Sample>
 void convertRows(const Variant& variant, const Call& call, uint32_t firstRow, uint32_t endRow, uint32_t outputRows)
 {
     const uint32_t width = call.rect.width;
     for (uint32_t row = firstRow; row < endRow; ++row) {
-        const uint32_t place = variant.has(Flags::FlipVertical) ? outputRows - 1 - row : row;
+        const size_t place = variant.has(Flags::FlipVertical) ? outputRows - 1 - row : row;
         for (uint32_t column = 0; column < width;) {
             PixelStrip pixels;
-            FinishedStrip<Sample> finished;
             const uint32_t count = std::min<uint32_t>(loadPixels(variant, call, row, column, pixels), width - column);
-            develop<Sample>(variant, call, pixels, finished);
-            pack(layouts[variant.format], finished, count, call.output, size_t(place) * width + column,
-                size_t(outputRows) * width);
+            develop<Sample>(
+                variant, call, pixels, {call.output, size_t(outputRows) * width, place * width + column, int(count)});
             column += count;
         }
     }
 }
 
-void convertBand(const Variant& variant, const Call& call, uint32_t bandIndex, uint32_t bandRows)
+using ConvertRows = void (*)(
+    const Variant& variant, const Call& call, uint32_t firstRow, uint32_t endRow, uint32_t outputRows);
+
+[[gnu::noinline]] void convertBand(uint8_t* output, const OutputKernelParams* params, const uint16_t* plane0,
+    const int16_t* plane1, const int16_t* plane2, const OutputRect* rect, uint16_t planeStride, uint16_t bandIndex,
+    uint16_t bandRows, const float* lut3dData, uint32_t lut3dSize, bool cells, uint32_t index)
 {
-    const auto [planeRows, groupRows] = rowGroups[call.params.anamorphicMode];
-    const uint32_t outputRows = call.rect.height / planeRows * groupRows, rows = bandRows / planeRows * groupRows;
+    const Variant variant{cells, uint32_t(index / outputFormats.size()), uint32_t(index % outputFormats.size())};
+    const int limit = params->planeRows ? int(params->planeRows) : 1 << 30;
+    const auto [planeRows, groupRows] = rowGroups[params->anamorphicMode];
+    const uint32_t outputRows = rect->height / planeRows * groupRows, rows = bandRows / planeRows * groupRows;
     const uint32_t firstRow = bandIndex * rows, endRow = std::min(firstRow + rows, outputRows);
-    const auto convert = variant.format < 2   ? convertRows<uint8_t>
-                         : variant.format < 6 ? convertRows<uint16_t>
-                                              : convertRows<float>;
-    convert(variant, call, firstRow, endRow, outputRows);
+    const ConvertRows convert = variant.format < 2   ? convertRows<uint8_t>
+                                : variant.format < 6 ? convertRows<uint16_t>
+                                                     : convertRows<float>;
+    convert(variant,
+        {reinterpret_cast<std::byte*>(output), *params, {plane0, plane1, plane2, planeStride, limit}, *rect, lut3dData,
+            lut3dSize},
+        firstRow, endRow, outputRows);
 }
 
 template <bool cells, uint32_t index>
@@ -145,12 +163,8 @@ void outputKernel(uint8_t* output, const OutputKernelParams* params, const uint1
     const int16_t* plane2, const OutputRect* rect, uint16_t planeStride, uint16_t bandIndex, uint16_t bandRows,
     const float* lut3dData, uint32_t lut3dSize)
 {
-    const Variant variant{cells, index / outputFormats.size(), index % outputFormats.size()};
-    const int planeRows = params->planeRows ? int(params->planeRows) : 1 << 30;
-    convertBand(variant,
-        {reinterpret_cast<std::byte*>(output), *params, {plane0, plane1, plane2, planeStride, planeRows}, *rect,
-            lut3dData, lut3dSize},
-        bandIndex, bandRows);
+    convertBand(output, params, plane0, plane1, plane2, rect, planeStride, bandIndex, bandRows, lut3dData, lut3dSize,
+        cells, index);
 }
 
 template <bool cells, size_t... index>
