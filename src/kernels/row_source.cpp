@@ -100,7 +100,7 @@ void join(const Value (&columns)[2][pairs], int lead, Value* row)
 
 int wrap(int value)
 {
-    return int(uint32_t(value) << 16) >> 16;
+    return int16_t(value);
 }
 int saturate(int value)
 {
@@ -127,9 +127,8 @@ float reciprocal(int divisor)
     const int span = wrap(std::abs(wrap(guide1 - guide0)));
     const int divisor = std::max(span, floor);
     const int product = wrap(2 * near - span) * wrap(2 * saturate(site1 - site0));
-    const float shift = std::nearbyint(float(product) * reciprocal(std::max(divisor, 1)));
-    const int bounded = int(atMost(atLeast(shift, -32768), 32767));
-    return saturate((divisor > 0 ? bounded : 0) + wrap(2 * saturate(site0 + site1)));
+    const int shift = int(std::nearbyint(float(product) * reciprocal(std::max(divisor, 1))));
+    return saturate((divisor > 0 ? saturate(shift) : 0) + wrap(2 * saturate(site0 + site1)));
 }
 
 using Guide = std::array<SplitRow<int16_t>, 3>; // above, at and below the strip, from one column before it on

@@ -153,43 +153,46 @@ inline void saturate(float factor, float range, PixelStrip& pixels)
     }
 }
 
-/// Tetrahedral interpolation in a cube of size x size x size colours, red slowest.
-inline void apply3DLut(const float* lut, uint32_t size, PixelStrip& pixels)
+/// Tetrahedral interpolation in a cube of size x size x size colours, red slowest: from the colour below the pixel's
+/// own one step along each axis, the axis with the largest fraction first.
+inline void apply3DLut(const float* lut, int size, PixelStrip& pixels)
 {
     const float scale = float(size) - 1;
-    const int steps[3]{int(size > 1 ? 3 * size * size : 0), int(size > 1 ? 3 * size : 0), size > 1 ? 3 : 0};
+    const int blueStep = size > 1 ? 3 : 0, greenStep = blueStep * size, redStep = greenStep * size;
+    auto& [reds, greens, blues] = pixels.values;
+    int places[4][stripLength];
+    float weights[4][stripLength];
     for (int i = 0; i < stripLength; ++i) {
-        float f[3];
-        int place = 0;
-        for (int c = 0; c < 3; ++c) {
-            const float value = atLeast(atMost(pixels.values[c][i], 0x1.fff2e4p-1f), 0) * scale;
-            const int whole = int(value > 0 ? value : 0);
-            f[c] = value - float(whole);
-            place += whole * steps[c];
-        }
-        int largest, middle;
-        if (f[1] >= f[2] && f[2] >= f[0])
-            largest = 1, middle = 2;
-        else if (f[0] > f[1] && f[2] > f[0])
-            largest = 2, middle = 0;
-        else if (f[1] >= f[0] && f[2] > f[1])
-            largest = 2, middle = 1;
-        else if (f[0] >= f[1] && f[1] > f[2])
-            largest = 0, middle = 1;
-        else if (f[1] > f[0] && f[0] >= f[2])
-            largest = 1, middle = 0;
-        else
-            largest = 0, middle = 2;
-        const float a = f[largest], b = f[middle], c = f[3 - largest - middle];
-        const float* const corners[]{lut + place, lut + place + steps[largest],
-            lut + place + steps[largest] + steps[middle], lut + place + steps[0] + steps[1] + steps[2]};
-        for (int k = 0; k < 3; ++k) {
-            float value = std::fma(-a, corners[0][k], corners[0][k]);
-            value = std::fma(a - b, corners[1][k], value);
-            value = std::fma(b - c, corners[2][k], value);
-            pixels.values[k][i] = std::fma(c, corners[3][k], value);
-        }
+        const auto onScale = [=](float value) { return atLeast(atMost(value, 0x1.fff2e4p-1f), 0) * scale; };
+        const float red = onScale(reds[i]), green = onScale(greens[i]), blue = onScale(blues[i]);
+        const int wholeRed = int(red > 0 ? red : 0), wholeGreen = int(green > 0 ? green : 0),
+                  wholeBlue = int(blue > 0 ? blue : 0);
+        const float r = red - float(wholeRed), g = green - float(wholeGreen), b = blue - float(wholeBlue);
+
+        // Equal fractions matter only beside infinite colours, whose weight may be 0.
+        const bool greenFirst = (g >= b) & ((g > r) | (b >= r)), blueFirst = (b > r) & (b > g);
+        const bool redLast = (b >= r) & (g >= r), blueLast = (r > b) & (g > b);
+        const float largest = greenFirst ? g : blueFirst ? b : r, smallest = redLast ? r : blueLast ? b : g;
+        const float middle = atLeast(atMost(b, atLeast(r, g)), atMost(r, g));
+
+        const int first = wholeRed * redStep + wholeGreen * greenStep + wholeBlue * blueStep;
+        const int last = first + redStep + greenStep + blueStep;
+        places[0][i] = first;
+        places[1][i] = first + (greenFirst ? greenStep : blueFirst ? blueStep : redStep);
+        places[2][i] = last - (redLast ? redStep : blueLast ? blueStep : greenStep);
+        places[3][i] = last;
+        weights[0][i] = -largest;
+        weights[1][i] = largest - middle;
+        weights[2][i] = middle - smallest;
+        weights[3][i] = smallest;
     }
+    for (int i = 0; i < stripLength; ++i)
+        for (int c = 0; c < 3; ++c) {
+            float value = lut[places[0][i] + c];
+            for (int corner = 0; corner < 4; ++corner)
+                value = std::fma(weights[corner][i], lut[places[corner][i] + c], value);
+            pixels.values[c][i] = value;
+        }
 }
 
 } // namespace zelk

@@ -115,7 +115,7 @@ void develop(const Variant& variant, const Call& call, PixelStrip& pixels, const
         saturate(params.saturationFactor, range, pixels);
     }
     if (variant.has(Flags::Post3DLut)) {
-        apply3DLut(call.lut3dData, call.lut3dSize, pixels);
+        apply3DLut(call.lut3dData, int(call.lut3dSize), pixels);
         if (!isFloat<Sample>) scale = std::numeric_limits<Sample>::max();
     }
     pack<Sample>(layout, place, [&](int c, int i) { return toSample<Sample>(pixels.values[c][i] * scale); });

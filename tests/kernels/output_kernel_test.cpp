@@ -15,7 +15,7 @@ namespace {
 
 using Flags = OutputKernelFlags;
 
-constexpr int planeWidth = 96, planeHeight = 40;
+constexpr int planeWidth = 320, planeHeight = 40; // more than two strips
 
 /// Planes of their exact size, so that the address sanitizer sees any read beyond them.
 struct Frame {
@@ -158,8 +158,8 @@ TEST(OutputKernel, EveryEntryGivesThePlainPicture)
 TEST(OutputKernel, AnyCropWorks)
 {
     const Frame full(false, false), half(true, false), fullRows(true, true);
-    const OutputRect rects[]{{0, 0, 0, 8}, {2, 2, 1, 1}, {0, 0, 8, 3}, {3, 5, 70, 9}, {0, 0, planeWidth, planeHeight},
-        {planeWidth - 9, planeHeight - 7, 20, 12}, {planeWidth + 3, 1, 70, 4}, {1, planeHeight + 2, 5, 6}};
+    const OutputRect rects[]{{0, 0, 0, 8}, {2, 2, 1, 1}, {0, 0, 8, 3}, {3, 5, 301, 9}, {0, 0, planeWidth, planeHeight},
+        {planeWidth - 9, planeHeight - 7, 20, 12}, {planeWidth + 3, 1, 140, 4}, {1, planeHeight + 2, 5, 6}};
     for (const OutputRect& rect : rects)
         for (const bool cells : {false, true})
             for (const uint32_t flags : {0u, +Flags::FullResolution})
@@ -178,6 +178,42 @@ TEST(OutputKernel, AnyCropWorks)
                         EXPECT_EQ(run(options, *params, planes, rect, {}, groupRows[mode], expected.size()), expected)
                             << name(options, mode) << ", crop at " << rect.x << ", " << rect.y << ", rows "
                             << subsampleY;
+                    }
+}
+
+// A clip's metadata may hold anything: a white balance of 0, an exposure that is no number, a 3D LUT with infinite
+// colours.
+TEST(OutputKernel, UntrustedParametersGiveADefinedPicture)
+{
+    constexpr float infinity = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
+    std::vector<float> cube = makeLut3D(2);
+    cube[4] = infinity;
+    cube[9] = -infinity;
+    const Frame frame(false, false);
+    const OutputRect rect{4, 4, 200, 8};
+    for (const float gain : {0.f, nan, infinity, -infinity})
+        for (const float entry : {0.5f, nan, infinity})
+            for (const bool cells : {false, true})
+                for (uint32_t flags = 0; flags < Flags::FullResolution; ++flags)
+                    for (const uint32_t format : {0, 2, 6}) {
+                        const Options options{cells, flags, format};
+                        const auto params = makeParams(options, 5);
+                        setRect(*params, rect);
+                        params->channelGain[0] = gain;
+                        if (format == 6 || options.has(Flags::Saturation | Flags::Post3DLut))
+                            for (size_t i = 0; i < 32768; i += 5) std::memcpy(&params->outputLut[4 * i], &entry, 4);
+                        const Lut3D lut{cube.data(), 2};
+                        auto expected = convert(options, *params, frame.planes(), rect, lut);
+                        auto picture = run(options, *params, frame.planes(), rect, lut, 2, expected.size());
+                        if (format == 6) { // every NaN is as good as another
+                            for (auto* bytes : {&expected, &picture})
+                                for (size_t i = 0; i < bytes->size(); i += 4) {
+                                    float value;
+                                    std::memcpy(&value, &(*bytes)[i], 4);
+                                    if (std::isnan(value)) std::memcpy(&(*bytes)[i], &nan, 4);
+                                }
+                        }
+                        ASSERT_EQ(picture, expected) << name(options, 5) << ", gain " << gain << ", entry " << entry;
                     }
 }
 
