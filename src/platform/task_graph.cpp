@@ -46,6 +46,14 @@ bool countDown(uint32_t& counter)
     return true;
 }
 
+// TBB remembers every thread that gives it work, and ends its own only after that thread has ended or, as here, asked
+// to be forgotten. A caller's thread may outlive the executor, and even the library.
+void forgetThisThread()
+{
+    tbb::task_scheduler_handle scheduler{tbb::attach{}};
+    tbb::finalize(scheduler, std::nothrow);
+}
+
 } // namespace
 
 struct TaskExecutor::State {
@@ -197,6 +205,7 @@ void TaskExecutor::run(TaskGraph& graph, void (*completion)(void*), void* contex
     }
     __tsan_release(&started.remaining);
     state->arena.enqueue([&started] { started.start(); });
+    forgetThisThread();
 }
 
 void TaskExecutor::waitUntilIdle()

@@ -1,0 +1,183 @@
+// The shared library as a host loads it at run time. Nothing of it is linked here, nor anything that it needs, so all
+// of that has to be gone when the library is closed.
+
+#include "helpers.h"
+
+#include <dlfcn.h>
+#include <filesystem>
+#include <functional>
+#include <future>
+#include <gtest/gtest.h>
+#include <thread>
+
+namespace {
+
+size_t countOpen(const char* folder)
+{
+    return static_cast<size_t>(std::distance(std::filesystem::directory_iterator(folder), {}));
+}
+size_t threadCount()
+{
+    return countOpen("/proc/self/task");
+}
+size_t fileCount()
+{
+    return countOpen("/proc/self/fd");
+}
+
+struct Caller final : Callback {
+    void ReadComplete(IZelkJob*, HRESULT result, IZelkFrame* frame) override
+    {
+        if (result == S_OK) onRead(frame);
+    }
+    void ProcessComplete(IZelkJob*, HRESULT result, IZelkProcessedImage*) override { images += result == S_OK; }
+    void PreparePipelineComplete(void*, HRESULT) override { onPrepare(); }
+
+    std::function<void(IZelkFrame*)> onRead;
+    std::function<void()> onPrepare = [] {};
+    int images = 0;
+};
+
+class LoadingTest : public testing::Test {
+protected:
+    void SetUp() override
+    {
+#ifdef __SANITIZE_THREAD__
+        GTEST_SKIP() << "the sanitizer doesn't see how the system takes back the memory of threads that have ended";
+#endif
+    }
+
+    void load()
+    {
+        library = dlopen(ZELK_LIBRARY, RTLD_NOW | RTLD_LOCAL);
+    }
+
+    template <class Function>
+    Function* find(const char* name)
+    {
+        return reinterpret_cast<Function*>(dlsym(library, name));
+    }
+#define FIND(function) find<decltype(function)>(#function)
+
+    void makeCodec()
+    {
+        factory.reset(FIND(CreateCorvantineRawFactoryInstance)());
+        check(factory->CreateCodec(into(codec)), "CreateCodec");
+        check(codec->SetCallback(&caller), "SetCallback");
+    }
+
+    Owned<IZelkClip> openClip()
+    {
+        const CFStringRef path =
+            FIND(CFStringCreateWithCString)(nullptr, ZELK_TEST_DATA "/variant0.zelk", kCFStringEncodingUTF8);
+        Owned<IZelkClip> clip;
+        check(codec->OpenClip(path, into(clip)), "OpenClip");
+        FIND(CFRelease)(path);
+        return clip;
+    }
+
+    static bool isMapped()
+    {
+        void* const found = dlopen(ZELK_LIBRARY, RTLD_NOW | RTLD_NOLOAD);
+        if (found) dlclose(found);
+        return found;
+    }
+
+    void* library = nullptr;
+    Caller caller;
+    Owned<IZelkFactory> factory;
+    Owned<IZelkCodec> codec;
+};
+
+void develop(IZelkFrame* frame)
+{
+    Owned<IZelkJob> job;
+    check(frame->CreateDecodeAndProcessJob(nullptr, nullptr, into(job)), "CreateDecodeAndProcessJob");
+    check(job->Submit(), "Submit");
+}
+
+TEST_F(LoadingTest, StartsAndOpensNothingByItself)
+{
+    const size_t threads = threadCount(), files = fileCount();
+    load();
+    ASSERT_TRUE(isMapped());
+    EXPECT_EQ(threadCount(), threads);
+    EXPECT_EQ(fileCount(), files);
+    dlclose(library);
+    EXPECT_FALSE(isMapped());
+}
+
+TEST_F(LoadingTest, LeavesNoThreadBehindHoweverOftenItIsUsed)
+{
+    const size_t threads = threadCount(), files = fileCount();
+    for (int i = 1; i <= 5; ++i) {
+        load();
+        makeCodec();
+        Owned<IZelkClip> clip = openClip();
+        Owned<IZelkFrame> kept;
+        caller.onRead = [&](IZelkFrame* frame) {
+            develop(frame);
+            frame->AddRef();
+            kept.reset(frame);
+        };
+        Owned<IZelkJob> job;
+        check(clip->CreateReadJob(0, into(job)), "CreateReadJob");
+        check(job->Submit(), "Submit");
+        job.reset();
+        codec->WaitForJobs();
+
+        // A thread of the host's submits a job and lives on.
+        std::promise<void> submitted, closed;
+        std::thread other([&] {
+            develop(kept.get());
+            submitted.set_value();
+            closed.get_future().wait();
+        });
+        submitted.get_future().wait();
+        codec->WaitForJobs();
+        kept.reset();
+        clip.reset();
+        codec.reset();
+        factory.reset();
+        EXPECT_EQ(caller.images, 2 * i);
+        EXPECT_EQ(threadCount(), threads + 1);
+        EXPECT_EQ(fileCount(), files);
+        dlclose(library);
+        EXPECT_FALSE(isMapped());
+        closed.set_value();
+        other.join();
+    }
+}
+
+TEST_F(LoadingTest, GoesOnceAPreparationHasEnded)
+{
+    load();
+    makeCodec();
+    EXPECT_EQ(codec->PreparePipeline(code("cpub"), nullptr, nullptr, nullptr), S_OK);
+    codec->WaitForJobs();
+    EXPECT_EQ(codec.release()->Release(), 0u);
+    EXPECT_EQ(factory.release()->Release(), 0u);
+    dlclose(library);
+    while (isMapped()) std::this_thread::yield(); // the preparation's thread may take a moment longer
+}
+
+TEST_F(LoadingTest, StaysAsLongAsAThreadNeedsIt)
+{
+    std::promise<void> called, closed;
+    caller.onPrepare = [&] {
+        called.set_value();
+        closed.get_future().wait();
+    };
+    load();
+    makeCodec();
+    EXPECT_EQ(codec->PreparePipeline(code("cpub"), nullptr, nullptr, nullptr), S_OK);
+    called.get_future().wait();
+    codec.reset(); // the preparation holds the codec, and that the factory
+    factory.reset();
+    dlclose(library);
+    EXPECT_TRUE(isMapped());
+    closed.set_value();
+    while (isMapped()) std::this_thread::yield();
+}
+
+} // namespace
