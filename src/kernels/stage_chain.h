@@ -109,6 +109,12 @@ void applyMatrix(const OutputKernelParams& params, float highest, PixelStrip& pi
 
 constexpr int lastCurveEntry = 32767;
 
+template <class Entry>
+const Entry* outputCurve(const OutputKernelParams& params)
+{
+    return reinterpret_cast<const Entry*>(params.outputLut.data());
+}
+
 using Places = int[3][stripLength];
 
 /// The entry of the output curve that each value falls on. Values that are no number fall on the first.
@@ -121,10 +127,18 @@ inline void findEntries(const OutputKernelParams& params, const PixelStrip& pixe
         }
 }
 
+inline void lookUpCurve(const OutputKernelParams& params, PixelStrip& pixels)
+{
+    Places places;
+    findEntries(params, pixels, places);
+    for (int c = 0; c < 3; ++c)
+        for (int i = 0; i < stripLength; ++i) pixels.values[c][i] = outputCurve<float>(params)[places[c][i]];
+}
+
 /// The output curve between two entries.
 inline void interpolateCurve(const OutputKernelParams& params, PixelStrip& pixels)
 {
-    const auto* const curve = reinterpret_cast<const float*>(params.outputLut.data());
+    const float* const curve = outputCurve<float>(params);
     for (auto& values : pixels.values) {
         int places[stripLength];
         float low[stripLength], high[stripLength];

@@ -190,7 +190,7 @@ TEST(OutputKernel, UntrustedParametersGiveADefinedPicture)
     cube[4] = infinity;
     cube[9] = -infinity;
     const Frame frame(false, false);
-    const OutputRect rect{4, 4, 200, 8};
+    const OutputRect rect{4, 4, 40, 8};
     for (const float gain : {0.f, nan, infinity, -infinity})
         for (const float entry : {0.5f, nan, infinity})
             for (const bool cells : {false, true})

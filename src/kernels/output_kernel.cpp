@@ -1,6 +1,7 @@
 // The output kernels. They are all one function: an entry of the tables only names the layout, options and format.
 
 #include "kernels/output_kernel.h"
+
 #include "kernels/packer.h"
 #include "kernels/stage_chain.h"
 
@@ -72,52 +73,48 @@ Sample toSample(float value)
     return Sample(int(std::nearbyint(atMost(value > 0 ? value : 0, highest))));
 }
 
-/// From the inputs of a strip to its pixels in the picture.
+/// From the inputs of a strip to linear values of the output gamut.
 template <class Sample>
-void develop(const Variant& variant, const Call& call, PixelStrip& pixels, const StripPlace& place)
+void developLinear(const Variant& variant, const OutputKernelParams& params, PixelStrip& pixels)
 {
-    const OutputKernelParams& params = call.params;
     const bool recover = variant.has(Flags::HighlightRecovery), compress = variant.has(Flags::GamutCompression);
-    const bool finish = variant.has(Flags::Saturation | Flags::Post3DLut);
-    const PixelLayout& layout = layouts[variant.format];
-    prefetch<Sample>(layout, place);
     if (!variant.cells) {
         rebuildThreePlaneChannels(params, pixels);
     } else {
         if (variant.has(Flags::ChromaRollOff)) rollOffChroma(params, pixels);
-        const bool fused = isFloat<Sample> && !recover && !compress && !finish;
-        (fused ? rebuildCellChannels<true> : rebuildCellChannels<false>)(pixels);
+        const bool plain =
+            !variant.has(Flags::HighlightRecovery | Flags::GamutCompression | Flags::Saturation | Flags::Post3DLut);
+        (isFloat<Sample> && plain ? rebuildCellChannels<true> : rebuildCellChannels<false>)(pixels);
     }
     if (recover) recoverHighlights(params, pixels);
     (compress ? applyMatrix<true> : applyMatrix<false>)(params, recover ? INFINITY : 65535, pixels);
+}
 
-    Places places;
+/// The output curve, what may follow it, and the picture.
+template <class Sample>
+void finish(const Variant& variant, const Call& call, PixelStrip& pixels, const StripPlace& place)
+{
+    const OutputKernelParams& params = call.params;
+    const bool saturation = variant.has(Flags::Saturation), cube = variant.has(Flags::Post3DLut);
+    const PixelLayout& layout = layouts[variant.format];
     if constexpr (!isFloat<Sample>) {
-        findEntries(params, pixels, places);
-        if (!finish) {
-            const auto* const curve = reinterpret_cast<const Sample*>(params.outputLut.data());
+        if (!saturation && !cube) {
+            Places places;
+            findEntries(params, pixels, places);
+            const Sample* const curve = outputCurve<Sample>(params);
             return pack<Sample>(layout, place, [&](int c, int i) { return curve[places[c][i]]; });
         }
     }
-    if (isFloat<Sample> || (variant.cells && sizeof(Sample) == 2)) {
-        interpolateCurve(params, pixels);
-    } else {
-        const auto* const curve = reinterpret_cast<const float*>(params.outputLut.data());
-        for (int c = 0; c < 3; ++c)
-            for (int i = 0; i < stripLength; ++i) pixels.values[c][i] = curve[places[c][i]];
-    }
-    float scale = 1;
-    if (variant.has(Flags::Saturation)) {
-        constexpr float fullRange = 0x1.2b404ap+0f;
-        const float range = variant.has(Flags::Post3DLut) || isFloat<Sample> ? fullRange
-                            : sizeof(Sample) == 2                            ? 0x1.2b3f1ep+16f
-                                                                             : 0x1.2a150ap+8f;
+    const bool interpolates = isFloat<Sample> || (variant.cells && sizeof(Sample) == 2);
+    (interpolates ? interpolateCurve : lookUpCurve)(params, pixels);
+    if (saturation) {
+        const float range = cube || isFloat<Sample> ? 0x1.2b404ap+0f
+                            : sizeof(Sample) == 2   ? 0x1.2b3f1ep+16f
+                                                    : 0x1.2a150ap+8f;
         saturate(params.saturationFactor, range, pixels);
     }
-    if (variant.has(Flags::Post3DLut)) {
-        apply3DLut(call.lut3dData, int(call.lut3dSize), pixels);
-        if (!isFloat<Sample>) scale = std::numeric_limits<Sample>::max();
-    }
+    if (cube) apply3DLut(call.lut3dData, int(call.lut3dSize), pixels);
+    const float scale = cube && !isFloat<Sample> ? std::numeric_limits<Sample>::max() : 1;
     pack<Sample>(layout, place, [&](int c, int i) { return toSample<Sample>(pixels.values[c][i] * scale); });
 }
 
@@ -130,8 +127,10 @@ void convertRows(const Variant& variant, const Call& call, uint32_t firstRow, ui
         for (uint32_t column = 0; column < width;) {
             PixelStrip pixels;
             const uint32_t count = std::min<uint32_t>(loadPixels(variant, call, row, column, pixels), width - column);
-            develop<Sample>(
-                variant, call, pixels, {call.output, size_t(outputRows) * width, place * width + column, int(count)});
+            const StripPlace strip{call.output, size_t(outputRows) * width, place * width + column, int(count)};
+            prefetch<Sample>(layouts[variant.format], strip);
+            developLinear<Sample>(variant, call.params, pixels);
+            finish<Sample>(variant, call, pixels, strip);
             column += count;
         }
     }
