@@ -49,15 +49,19 @@ bool countDown(uint32_t& counter)
 // TBB remembers every thread that gives it work, and ends its own only after that thread has ended or, as here, asked
 // to be forgotten. A caller's thread may outlive the executor, and even the library.
 void forgetThisThread()
-{
+try {
     tbb::task_scheduler_handle scheduler{tbb::attach{}};
     tbb::finalize(scheduler, std::nothrow);
+} catch (const std::bad_alloc&) {
+    // The graph has started all the same. The thread's next one tries again.
 }
 
 } // namespace
 
 struct TaskExecutor::State {
     explicit State(uint32_t workerCount) : arena(static_cast<int>(workerCount), 0) {}
+    void beginGraph();
+    void endGraph();
 
     tbb::task_scheduler_handle scheduler{tbb::attach{}};
     tbb::global_control threads{tbb::global_control::max_allowed_parallelism, std::thread::hardware_concurrency() + 1};
@@ -66,6 +70,18 @@ struct TaskExecutor::State {
     std::condition_variable idle;
     uint32_t running = 0; // graphs, under the mutex
 };
+
+void TaskExecutor::State::beginGraph()
+{
+    const std::lock_guard lock(mutex);
+    ++running;
+}
+
+void TaskExecutor::State::endGraph()
+{
+    const std::lock_guard lock(mutex);
+    if (--running == 0) idle.notify_all();
+}
 
 struct TaskGraph::State {
     struct Edge {
@@ -155,8 +171,7 @@ void TaskGraph::State::finishOne()
     if (!countDown(remaining)) return;
     TaskExecutor::State& owner = *executor; // the completion call may end the graph
     completion(completionContext);
-    const std::lock_guard lock(owner.mutex);
-    if (--owner.running == 0) owner.idle.notify_all();
+    owner.endGraph();
 }
 
 TaskGraph::TaskGraph() : state(std::make_unique<State>()) {}
@@ -199,12 +214,14 @@ void TaskExecutor::run(TaskGraph& graph, void (*completion)(void*), void* contex
     started.executor = state.get();
     started.completion = completion;
     started.completionContext = context;
-    {
-        const std::lock_guard lock(state->mutex);
-        ++state->running;
-    }
     __tsan_release(&started.remaining);
-    state->arena.enqueue([&started] { started.start(); });
+    state->beginGraph();
+    try {
+        state->arena.enqueue([&started] { started.start(); });
+    } catch (...) {
+        state->endGraph();
+        throw;
+    }
     forgetThisThread();
 }
 

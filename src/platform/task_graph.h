@@ -49,8 +49,9 @@ public:
     explicit TaskExecutor(uint32_t workerCount);
     ~TaskExecutor(); // waits until idle; its threads are gone afterwards
 
-    // Starts the graph and returns. The completion call comes on a worker after the last task, and may change,
-    // rerun or destroy the graph. The executor is idle once all completion calls have returned.
+    // Starts the graph and returns, or throws and has started nothing. The completion call comes on a worker after the
+    // last task, and may change, rerun or destroy the graph. The executor is idle once all completion calls have
+    // returned.
     void run(TaskGraph& graph, void (*completion)(void* context), void* context);
     void waitUntilIdle();
 
