@@ -7,6 +7,7 @@
 #include "platform/memory.h"
 
 #include <GL/gl.h>
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <string_view>
@@ -162,6 +163,12 @@ public:
     void release() override { delete this; }
 
 private:
+    // After a failure the caller's own texture is still the bound one and must not be written.
+    bool bind(GLuint name)
+    {
+        gl.bindTexture(GL_TEXTURE_2D, name);
+        return gl.succeeded();
+    }
     bool specifyImage(GLenum format, GLenum type, const void* pixels)
     {
         gl.texImage2D(GL_TEXTURE_2D, 0, GL_RGBA8, static_cast<GLsizei>(imageWidth), static_cast<GLsizei>(imageHeight),
@@ -198,15 +205,14 @@ bool GLTextureResource::initTextures()
     gl.genTextures(2, names.data());
     GLint bound = 0;
     gl.getIntegerv(GL_TEXTURE_BINDING_2D, &bound);
-    bool good = gl.succeeded();
     const PackedUnpacking unpacking;
-    for (const GLuint name : names) {
-        gl.bindTexture(GL_TEXTURE_2D, name);
+    const bool succeeded = std::ranges::all_of(names, [&](GLuint name) {
+        if (!bind(name)) return false;
         for (const auto& parameter : parameters) gl.texParameteri(GL_TEXTURE_2D, parameter.name, parameter.value);
-        good = good && specifyImage(GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
-    }
+        return specifyImage(GL_RGBA, GL_UNSIGNED_BYTE, nullptr);
+    });
     gl.bindTexture(GL_TEXTURE_2D, static_cast<GLuint>(bound));
-    return good;
+    return succeeded;
 }
 
 bool GLTextureResource::uploadFromHost(const void* data, uint32_t format, uint32_t* target, uint32_t* texture)
@@ -227,7 +233,7 @@ bool GLTextureResource::uploadFromHost(const void* data, uint32_t format, uint32
 
     gl.clearErrors();
     current = 1 - current;
-    gl.bindTexture(GL_TEXTURE_2D, names[current]);
+    if (!bind(names[current])) return false;
     const PackedUnpacking unpacking;
     if (!specifyImage(upload->format, upload->type, data)) return false;
     *target = GL_TEXTURE_2D;

@@ -1,8 +1,10 @@
 // Processed images as textures, read back from an OpenGL context without a screen.
 
+#include "api/opengl_interop.h"
 #include "platform/dynamic_library.h"
 #include "test_caller.h"
 
+#define GL_GLEXT_PROTOTYPES
 #include <EGL/egl.h>
 #include <EGL/eglext.h>
 #include <GL/gl.h>
@@ -49,7 +51,8 @@ protected:
             !CALL(eglChooseConfig)(display, wanted, &config, 1, &count)) {
             GTEST_SKIP() << "no display";
         }
-        context = CALL(eglCreateContext)(display, config, EGL_NO_CONTEXT, nullptr);
+        const EGLint core[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_CONTEXT_MINOR_VERSION, 3, EGL_NONE};
+        context = CALL(eglCreateContext)(display, config, EGL_NO_CONTEXT, core);
         ASSERT_TRUE(CALL(eglMakeCurrent)(display, EGL_NO_SURFACE, EGL_NO_SURFACE, context));
 
         IZelkPipelineDeviceIterator* devices = nullptr;
@@ -70,6 +73,16 @@ protected:
         CALL(eglMakeCurrent)(display, EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
         CALL(eglDestroyContext)(display, context);
         CALL(eglTerminate)(display);
+    }
+
+    // What a texture shows, as rgba pixels of 8 bits.
+    static std::vector<uint8_t> shownPixels(uint32_t texture)
+    {
+        std::vector<uint8_t> shown(24);
+        CALL(glBindTexture)(GL_TEXTURE_2D, texture);
+        CALL(glPixelStorei)(GL_PACK_ALIGNMENT, 1);
+        CALL(glGetTexImage)(GL_TEXTURE_2D, 0, GL_RGBA, GL_UNSIGNED_BYTE, shown.data());
+        return shown;
     }
 
     EGLDisplay display = nullptr;
@@ -134,8 +147,13 @@ TEST_F(OpenGLTest, EveryFormatArrivesWithTheRightPixels)
         {code("f32p"), makePixels<float>("rgb", true)},
         {code("f32a"), makePixels<float>("bgra", false)},
     };
-    CALL(glPixelStorei)(GL_UNPACK_ALIGNMENT, 8); // the caller's own, which must not matter and must stay
+    // The caller's own settings and errors, which must not matter. The settings must stay.
+    GLuint buffer = 0;
+    CALL(glGenBuffers)(1, &buffer);
+    CALL(glBindBuffer)(GL_PIXEL_UNPACK_BUFFER, buffer);
+    CALL(glPixelStorei)(GL_UNPACK_ALIGNMENT, 8);
     CALL(glPixelStorei)(GL_UNPACK_SKIP_PIXELS, 1);
+    CALL(glBindTexture)(GL_TEXTURE, 0); // no such target
     for (const auto& row : images) {
         Image image;
         image.format = row.format;
@@ -143,14 +161,13 @@ TEST_F(OpenGLTest, EveryFormatArrivesWithTheRightPixels)
         uint32_t texture = 0, target = 0;
         ASSERT_EQ(helper->SetImage(&image, &texture, &target), S_OK) << std::hex << row.format;
         EXPECT_EQ(target, uint32_t(GL_TEXTURE_2D));
-        std::array<uint8_t, 24> shown{};
-        CALL(glBindTexture)(target, texture);
-        CALL(glGetTexImage)(target, 0, GL_RGBA, GL_UNSIGNED_BYTE, shown.data());
-        EXPECT_EQ(std::vector(shown.begin(), shown.end()), images[0].pixels) << std::hex << row.format;
+        EXPECT_EQ(shownPixels(texture), images[0].pixels) << std::hex << row.format;
     }
-    GLint alignment = 0;
+    GLint alignment = 0, boundBuffer = 0;
     CALL(glGetIntegerv)(GL_UNPACK_ALIGNMENT, &alignment);
     EXPECT_EQ(alignment, 8);
+    CALL(glGetIntegerv)(GL_PIXEL_UNPACK_BUFFER_BINDING, &boundBuffer);
+    EXPECT_EQ(boundBuffer, GLint(buffer));
 }
 
 TEST_F(OpenGLTest, TwoTexturesTakeTurns)
@@ -166,6 +183,38 @@ TEST_F(OpenGLTest, TwoTexturesTakeTurns)
     image.type = code("metb"); // memory of a device that this texture can't reach
     EXPECT_EQ(helper->SetImage(&image, textures.data(), &target), E_FAIL);
     EXPECT_EQ(helper->SetImage(nullptr, textures.data(), &target), E_POINTER);
+}
+
+TEST_F(OpenGLTest, NeverWritesATextureOfTheCallers)
+{
+    Image image;
+    image.pixels = makePixels<uint8_t>("rgba", false);
+    std::array<uint32_t, 2> textures{};
+    uint32_t target = 0;
+    for (uint32_t& texture : textures) EXPECT_EQ(helper->SetImage(&image, &texture, &target), S_OK);
+
+    GLuint own = 0;
+    const std::vector<uint8_t> ownPixels(24, 9);
+    CALL(glGenTextures)(1, &own);
+    CALL(glBindTexture)(GL_TEXTURE_2D, own);
+    CALL(glTexImage2D)(GL_TEXTURE_2D, 0, GL_RGBA8, 3, 2, 0, GL_RGBA, GL_UNSIGNED_BYTE, ownPixels.data());
+    CALL(glDeleteTextures)(2, textures.data()); // so that the helper can't bind them any more
+    EXPECT_EQ(helper->SetImage(&image, textures.data(), &target), E_FAIL);
+    EXPECT_EQ(shownPixels(own), ownPixels);
+}
+
+TEST_F(OpenGLTest, KnowsItsDeviceAndItsFormat)
+{
+    void* found = nullptr;
+    EXPECT_EQ(helper->QueryInterface(IID_PipelineDeviceOfHelper, &found), S_OK);
+    const auto device = Ref<IZelkPipelineDevice>::take(static_cast<IZelkPipelineDevice*>(found));
+    uint32_t index = 1, format = 0;
+    EXPECT_EQ(device->GetIndex(&index), S_OK);
+    EXPECT_EQ(index, 0u);
+    EXPECT_EQ(helper->GetPreferredResourceFormat(&format), S_OK);
+    EXPECT_EQ(format, code("rgba"));
+    EXPECT_EQ(helper->QueryInterface(IZelkProcessedImage::id, &found), E_NOINTERFACE);
+    EXPECT_EQ(found, nullptr);
 }
 
 TEST_F(OpenGLTest, FailsWithoutACurrentContext)
