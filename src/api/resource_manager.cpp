@@ -136,16 +136,16 @@ HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, 
     if (!accepts(type)) return E_INVALIDARG;
     {
         const std::lock_guard lock(mutex);
-        const auto isThis = [&](const Entry& entry) { return entry.resource == resource && entry.kind.type == type; };
-        const auto found = std::find_if(inUse.begin(), inUse.end(), isThis);
+        const auto found = std::ranges::find(inUse, resource, &Entry::resource);
         if (found != inUse.end()) {
-            if (found->kind.context != context || found->kind.commandQueue != commandQueue) return E_INVALIDARG;
+            const Kind& kind = found->kind;
+            if (kind.context != context || kind.commandQueue != commandQueue || kind.type != type) return E_INVALIDARG;
             found->moved = std::chrono::steady_clock::now();
             released.push_back(*found);
             inUse.erase(found);
             return S_OK;
         }
-        if (std::any_of(released.begin(), released.end(), isThis)) return E_INVALIDARG;
+        if (std::ranges::count(released, resource, &Entry::resource)) return E_INVALIDARG;
     }
     if (type == code("cpub")) {
         alignedFree(resource);
@@ -186,7 +186,7 @@ HRESULT ZelkResourceManager::GetResourceHostPointer(void*, void*, void* resource
 {
     if (!resource || !pointer) return E_POINTER;
     if (!accepts(type)) return E_INVALIDARG;
-    if (pipelineType == code("cpub")) {
+    if (type == code("cpub")) {
         *pointer = resource;
     } else if (services) {
         *pointer = services->getResourceHostPointer(resource);

@@ -4,7 +4,9 @@
 #include "api/resource_manager.h"
 #include "platform/memory.h"
 
+#include <cstring>
 #include <gtest/gtest.h>
+#include <set>
 #include <thread>
 #include <vector>
 
@@ -92,6 +94,160 @@ TEST_F(ResourceManager, TheLargestSizeGetsAllItsBytesOrNone)
     if (result != S_OK) return;
     static_cast<char*>(resource)[0xFFFFFFFE] = 1;
     release(resource);
+}
+
+// A device with room for a few resources, whose memory the host sees a page further on.
+class Device final : public DecoderServices {
+public:
+    void* allocateResource(void*, void*, uint64_t size, uint32_t) override
+    {
+        return resources.size() < room ? *resources.insert(alignedAlloc(size + page, page)).first : nullptr;
+    }
+    void releaseResource(void*, void*, void* resource) override
+    {
+        EXPECT_EQ(resources.erase(resource), 1u);
+        alignedFree(resource);
+    }
+    bool copyDeviceToDevice(void*, void*, void* source, uint64_t sourceOffset, void* destination,
+        uint64_t destinationOffset, uint64_t size, bool) override
+    {
+        return copy(bytes(source) + sourceOffset, bytes(destination) + destinationOffset, size);
+    }
+    bool copyHostToDevice(
+        void*, void*, const void* source, uint64_t size, void* destination, uint64_t offset, bool) override
+    {
+        return copy(source, bytes(destination) + offset, size);
+    }
+    bool copyDeviceToHost(void*, void*, void* source, uint64_t offset, void* destination, uint64_t size, bool) override
+    {
+        return copy(bytes(source) + offset, destination, size);
+    }
+    void* getResourceHostPointer(void* resource) override { return bytes(resource); }
+
+    void reserved5() override {}
+    DecoderDeviceList* getDeviceList(uint32_t, uint32_t) override { return nullptr; }
+    void* reserved7() override { return nullptr; }
+    void* reserved8() override { return nullptr; }
+    void* reserved9() override { return nullptr; }
+    void* reserved13() override { return nullptr; }
+    void reserved14() override {}
+    void* mapResource(void*, void*, void*, uint64_t, uint64_t, uint32_t) override { return nullptr; }
+    void unmapResource(void*, void*, void*, void*, uint32_t) override {}
+    void reserved18() override {}
+    uint32_t getPreferredTextureFormat() override { return 0; }
+    TextureResource* createTextureResource(void*, void*, uint32_t, uint32_t, uint32_t) override { return nullptr; }
+    DecoderPipeline* createDecodePipeline() override { return nullptr; }
+
+    size_t room = 1000;
+    std::set<void*> resources;
+    const uint64_t page = systemPageSize();
+
+private:
+    char* bytes(void* resource) const { return static_cast<char*>(resource) + page; }
+    static bool copy(const void* source, void* destination, uint64_t size)
+    {
+        std::memcpy(destination, source, size);
+        return true;
+    }
+};
+
+class DeviceResources : public ResourceManager {
+protected:
+    static constexpr uint32_t device = code("metb");
+
+    DeviceResources()
+    {
+        manager = Ref<ZelkResourceManager>::take(new ZelkResourceManager(code("metl"), &services, *factory));
+    }
+    ~DeviceResources() override
+    {
+        manager = nullptr;
+        EXPECT_TRUE(services.resources.empty());
+    }
+
+    void* createOnDevice(uint32_t size = 4096, uint32_t kind = code("rgwg"))
+    {
+        void* resource = nullptr;
+        const HRESULT result = manager->CreateResource(nullptr, nullptr, size, device, kind, &resource);
+        EXPECT_EQ(result, resource ? S_OK : E_OUTOFMEMORY);
+        return resource;
+    }
+    HRESULT releaseOnDevice(void* resource) { return manager->ReleaseResource(nullptr, nullptr, resource, device); }
+
+    Device services;
+};
+
+TEST_F(DeviceResources, TravelThroughTheBackEnd)
+{
+    const auto page = static_cast<uint32_t>(services.page);
+    char* const source = static_cast<char*>(create(page));
+    char* const target = static_cast<char*>(create(page));
+    void* const first = createOnDevice(page);
+    void* const second = createOnDevice(page);
+    std::memset(source, 7, page);
+    const auto copy = [&](void* from, uint32_t fromType, void* to, uint32_t toType, uint32_t size) {
+        return manager->CopyResource(nullptr, nullptr, from, fromType, to, toType, size, false);
+    };
+    EXPECT_EQ(copy(source, host, first, device, page), S_OK);
+    EXPECT_EQ(copy(first, device, second, device, page), S_OK);
+    EXPECT_EQ(copy(second, device, target, host, page), S_OK);
+    EXPECT_EQ(std::memcmp(source, target, page), 0);
+    EXPECT_EQ(copy(source, host, first, device, page - 1), E_INVALIDARG); // between the two only whole pages
+    EXPECT_EQ(copy(first, code("cudb"), second, code("cudb"), page), E_INVALIDARG);
+
+    const auto hostPointer = [&](void* resource, uint32_t type) {
+        void* pointer = nullptr;
+        EXPECT_EQ(manager->GetResourceHostPointer(nullptr, nullptr, resource, type, &pointer), S_OK);
+        return pointer;
+    };
+    EXPECT_EQ(hostPointer(first, device), static_cast<char*>(first) + page);
+    EXPECT_EQ(hostPointer(source, host), source); // which the back-end doesn't know
+
+    // Under the other's type each would be freed in the wrong way.
+    EXPECT_EQ(release(first), E_INVALIDARG);
+    EXPECT_EQ(releaseOnDevice(source), E_INVALIDARG);
+    for (void* resource : {first, second}) EXPECT_EQ(releaseOnDevice(resource), S_OK);
+    for (void* resource : {source, target}) EXPECT_EQ(release(resource), S_OK);
+}
+
+TEST_F(DeviceResources, MakeRoomForEachOther)
+{
+    services.room = 3;
+    std::vector<void*> resources;
+    for (int i = 0; i < 3; ++i) resources.push_back(createOnDevice());
+    EXPECT_EQ(createOnDevice(), nullptr);
+    EXPECT_EQ(releaseOnDevice(resources[1]), S_OK);
+    EXPECT_EQ(releaseOnDevice(resources[0]), S_OK);
+    void* const other = createOnDevice(4096, code("rgwc"));
+    EXPECT_NE(other, nullptr);
+    EXPECT_EQ(createOnDevice(), resources[0]); // the one that was released first had to go
+    for (void* resource : {resources[0], resources[2], other}) EXPECT_EQ(releaseOnDevice(resource), S_OK);
+}
+
+TEST_F(DeviceResources, AreKeptForThreeSeconds)
+{
+    void* const old = createOnDevice();
+    void* const inUse = createOnDevice();
+    EXPECT_EQ(releaseOnDevice(old), S_OK);
+    std::this_thread::sleep_for(std::chrono::milliseconds(3010));
+    EXPECT_EQ(services.resources.size(), 2u);
+    void* const large = createOnDevice(100000);
+    EXPECT_EQ(services.resources, (std::set<void*>{inUse, large}));
+    for (void* resource : {inUse, large}) EXPECT_EQ(releaseOnDevice(resource), S_OK);
+    manager->flush();
+    EXPECT_TRUE(services.resources.empty());
+}
+
+TEST_F(DeviceResources, BeyondTheTrackedOnesAreFreedAtOnce)
+{
+    std::vector<void*> resources;
+    for (int i = 0; i < 66; ++i) resources.push_back(createOnDevice());
+    EXPECT_EQ(releaseOnDevice(resources[65]), S_OK);
+    EXPECT_EQ(services.resources.size(), 65u);
+    EXPECT_EQ(releaseOnDevice(resources[0]), S_OK);
+    EXPECT_EQ(services.resources.size(), 65u);
+    for (int i = 1; i < 65; ++i) EXPECT_EQ(releaseOnDevice(resources[i]), S_OK);
+    EXPECT_EQ(services.resources.size(), 64u);
 }
 
 } // namespace
