@@ -52,9 +52,10 @@ const Value* variantValue(const VARIANT& variant)
 template <class Element>
 std::span<const Element> arrayElements(const VARIANT& variant)
 {
-    const auto* array = variantValue<SAFEARRAY*>(variant);
-    if (!array || !*array || (*array)->vt != variantTypeOf<Element> || (*array)->dimensionCount != 1) return {};
-    return {static_cast<const Element*>((*array)->data), (*array)->elementCount};
+    const auto* value = variantValue<SAFEARRAY*>(variant);
+    const SAFEARRAY* const array = value ? *value : nullptr;
+    if (!array || !array->data || array->vt != variantTypeOf<Element> || array->dimensionCount != 1) return {};
+    return {static_cast<const Element*>(array->data), array->elementCount};
 }
 
 // A new array that starts at 0; throws std::bad_alloc.

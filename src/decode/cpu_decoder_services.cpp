@@ -12,13 +12,12 @@ namespace zelk {
 InstructionSetRegistry::InstructionSetRegistry()
 {
     if (probeCpuInfo().hasNeon) add(&neonInstructionSetServices());
+    selectLast();
 }
 
 void InstructionSetRegistry::add(InstructionSetServices* services)
 {
-    if (entryCount == entries.size()) return;
-    entries[entryCount] = services;
-    selectedIndex = entryCount++;
+    if (entryCount < entries.size()) entries[entryCount++] = services;
 }
 
 const char* InstructionSetRegistry::getDeviceName(uint64_t index)
@@ -59,7 +58,10 @@ InstructionSetKernels* InstructionSetRegistry::getKernels(uint32_t id)
 bool InstructionSetRegistry::loadPlugins(const std::string& directory)
 {
     const CpuInfo cpu = probeCpuInfo();
-    return (!cpu.hasAvx || loadPlugin(avx, directory)) && (!cpu.hasAvx2 || loadPlugin(avx2, directory));
+    if (cpu.hasAvx && !loadPlugin(avx, directory)) return false;
+    if (cpu.hasAvx2 && !loadPlugin(avx2, directory)) return false;
+    selectLast();
+    return true;
 }
 
 bool InstructionSetRegistry::loadPlugin(Plugin& plugin, const std::string& directory)

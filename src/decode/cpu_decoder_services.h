@@ -37,6 +37,7 @@ private:
     };
     bool loadPlugin(Plugin& plugin, const std::string& directory);
     void add(InstructionSetServices* services);
+    void selectLast() { selectedIndex = entryCount - 1; }
 
     std::array<InstructionSetServices*, 3> entries{};
     uint64_t entryCount = 0;

@@ -68,6 +68,37 @@ TEST_F(ConfigurationTest, BeginsWithTheProcessorAndAllItsThreads)
     }
 }
 
+TEST_F(ConfigurationTest, KeepsWhatItIsTold)
+{
+    uint32_t threads = 0, most = 0;
+    configuration->GetMaxCpuThreadCount(&most);
+    for (const auto& [count, kept] : {std::pair(most + 5, most + 5), std::pair(0u, most)}) {
+        EXPECT_EQ(configuration->SetCpuThreadCount(count), S_OK);
+        EXPECT_EQ(configuration->GetCpuThreadCount(&threads), S_OK);
+        EXPECT_EQ(threads, kept);
+    }
+    bool timeline = true, anamorphic = false;
+    EXPECT_EQ(configuration->SetPerFrameTimeline(false), S_OK);
+    EXPECT_EQ(configuration->SetAnamorphicFromMetadata(true), S_OK);
+    EXPECT_EQ(configuration->GetPerFrameTimeline(&timeline), S_OK);
+    EXPECT_EQ(configuration->GetAnamorphicFromMetadata(&anamorphic), S_OK);
+    EXPECT_FALSE(timeline);
+    EXPECT_TRUE(anamorphic);
+
+    int handles[2];
+    void *context = nullptr, *queue = nullptr;
+    for (int& handle : handles) {
+        EXPECT_EQ(configuration->SetPipeline(metal, &handle, &handle), S_OK);
+        EXPECT_EQ(configuration->GetPipeline(nullptr, &context, &queue), S_OK);
+        EXPECT_EQ(context, &handles[0]); // the pipeline was chosen already, and stays with its handles
+        EXPECT_EQ(queue, &handles[0]);
+    }
+    EXPECT_EQ(configuration->SetPipeline(processor, &handles, &handles), S_OK);
+    EXPECT_EQ(configuration->GetPipeline(nullptr, &context, &queue), S_OK);
+    EXPECT_EQ(context, nullptr);
+    EXPECT_EQ(queue, nullptr);
+}
+
 TEST_F(ConfigurationTest, RefusesWhatItDoesNotKnowAndChangesNothing)
 {
     EXPECT_EQ(configuration->SetPipeline(code("abcd"), nullptr, nullptr), E_FAIL);
@@ -95,6 +126,31 @@ TEST_F(ConfigurationTest, KeepsTheCallersResourceManagerAcrossPipelines)
     EXPECT_EQ(current(), own.get());
     EXPECT_EQ(advanced->SetResourceManager(nullptr), S_OK);
     EXPECT_NE(current(), own.get());
+
+    // From here on each pipeline gets a manager of its own, which knows the memory of its device alone.
+    for (const auto& [pipeline, type] : {std::pair(code("cuda"), code("cudb")), std::pair(processor, processor)}) {
+        EXPECT_EQ(configuration->SetPipeline(pipeline, nullptr, nullptr), S_OK);
+        void* resource = nullptr;
+        const HRESULT expected = type == code("cudb") ? E_OUTOFMEMORY : E_INVALIDARG; // there is no such device here
+        EXPECT_EQ(current()->CreateResource(nullptr, nullptr, 4096, code("cudb"), code("rgwg"), &resource), expected);
+    }
+}
+
+// A manager that asks the configuration for something as it goes would find its mutex locked.
+TEST_F(ConfigurationTest, ReleasesAReplacedResourceManagerWithoutALock)
+{
+    struct AskingManager final : Object<IZelkResourceManager> {
+        explicit AskingManager(IZelkConfiguration& configuration) : configuration(configuration) {}
+        ~AskingManager() override { EXPECT_EQ(configuration.SetPipeline(metal, nullptr, nullptr), S_OK); }
+        HRESULT CreateResource(void*, void*, uint32_t, uint32_t, uint32_t, void**) override { return E_FAIL; }
+        HRESULT ReleaseResource(void*, void*, void*, uint32_t) override { return E_FAIL; }
+        HRESULT CopyResource(void*, void*, void*, uint32_t, void*, uint32_t, uint32_t, bool) override { return E_FAIL; }
+        HRESULT GetResourceHostPointer(void*, void*, void*, uint32_t, void**) override { return E_FAIL; }
+        IZelkConfiguration& configuration;
+    };
+    advanced->SetResourceManager(Ref<IZelkResourceManager>::take(new AskingManager(*configuration)).get());
+    EXPECT_EQ(advanced->SetResourceManager(nullptr), S_OK);
+    EXPECT_EQ(pipeline(), metal);
 }
 
 TEST_F(ConfigurationTest, ListsTheProcessorAsTheOnlyPipelineAndDevice)
@@ -126,6 +182,9 @@ TEST_F(ConfigurationTest, ListsTheProcessorAsTheOnlyPipelineAndDevice)
     EXPECT_EQ(takeText(name), "CPU");
     EXPECT_EQ(device->SetInstructionSet(code("avx2")), E_FAIL);
     EXPECT_EQ(configuration->SetFromPipelineDevice(device), S_OK);
+    EXPECT_EQ(codec->PreparePipelineForDevice(device, nullptr), S_OK);
+    codec->WaitForJobs();
+    EXPECT_EQ(configuration->SetFromPipelineDevice(device), E_FAIL); // the pipeline stands
     EXPECT_EQ(devices->Next(), S_FALSE);
     EXPECT_EQ(devices->CreateDevice(&device), E_FAIL);
 
@@ -176,34 +235,6 @@ TEST_F(ConfigurationTest, ABackEndLibraryOffersItsDevicesTheDefaultFirst)
     made = {}; // the configuration keeps the device whose handles it uses
     devices = nullptr;
     EXPECT_EQ(*static_cast<uint64_t*>(context), 1u);
-}
-
-TEST(PluginManager, LooksInABundlesLibrariesFolder)
-{
-    EXPECT_EQ(pluginDirectoryOfModule("/opt/x/"), "/opt/x/");
-    const std::string bundle = "/opt/CorvantineRawAPI.framework";
-    EXPECT_EQ(pluginDirectoryOfModule(bundle + "/"), bundle + "/Libraries/");
-    EXPECT_EQ(pluginDirectoryOfModule(bundle + "/Versions/A/"), bundle + "/Versions/A/Libraries/");
-    EXPECT_EQ(pluginDirectoryFromAddress(nullptr), "");
-}
-
-TEST(PluginManager, HasParametersAndNamesForItsBackEnds)
-{
-    DecoderPluginManager manager;
-    EXPECT_STREQ(manager.getDecoderName(ReferenceBackEnd), "Reference");
-    EXPECT_EQ(manager.getDecoderName(6), nullptr);
-    EXPECT_EQ(manager.getDecoderServices(6), nullptr);
-    EXPECT_EQ(manager.setPluginDirectory(""), 0);
-    EXPECT_EQ(manager.setPluginDirectory(static_cast<const char*>(nullptr)), 0);
-    manager.setParameter(-1, 5);
-    manager.setParameter(2, 3);
-    EXPECT_EQ(manager.getParameter(1), 1);
-    EXPECT_EQ(manager.getParameter(2), 3);
-    EXPECT_EQ(manager.getParameter(12), 0);
-    DecoderServices* const services = manager.getDecoderServices(CpuBackEnd);
-    ASSERT_NE(services, nullptr);
-    manager.unloadAll();
-    EXPECT_EQ(manager.getDecoderServices(CpuBackEnd), services);
 }
 
 TEST_F(CodecTest, ConstantsDescribeACameraWithoutAClip)

@@ -72,7 +72,16 @@ TEST(Variant, NullArgumentsHaveTheirCodes)
     EXPECT_EQ(SafeArrayGetVartype(nullptr, &type), E_FAIL);
     EXPECT_EQ(SafeArrayGetVartype(&empty, nullptr), E_POINTER);
     EXPECT_EQ(SafeArrayAccessData(&empty, &data), E_FAIL);
+    EXPECT_EQ(SafeArrayAccessData(&empty, nullptr), E_POINTER);
     EXPECT_EQ(SafeArrayUnaccessData(&empty), E_FAIL);
+}
+
+TEST(Variant, AnArrayWithoutMemoryHasNoElements)
+{
+    SAFEARRAY array{VariantTypeFloat32, 1, nullptr, 0, 2};
+    VARIANT variant;
+    setVariant(variant, &array);
+    EXPECT_TRUE(arrayElements<float>(variant).empty());
 }
 
 // Counted in 32 bits this array would get no memory at all.
