@@ -1,10 +1,14 @@
 // The public interface: open raw camera clips, read and develop their frames, change their settings, export ranges.
 //
-// Objects are counted. One that an operation hands out (an object, a string, a value) is the caller's to release;
-// arguments, and pointers into an object's memory, are lent. Every operation may be called from any thread.
+// Objects are counted. What an operation hands out (an object, a string, a value) is the caller's to release;
+// arguments, and pointers into an object's memory, are lent.
+//
+// Every operation may be called from any thread. The factory, codecs, configurations, clips, jobs and everything that
+// never changes serve several threads at once. Iterators, devices, texture helpers, copied settings, a frame's scale
+// and format, and values are for one thread at a time.
 //
 // Results: S_OK; E_POINTER for a null pointer where a result should go; E_FAIL for whatever goes wrong inside. Comments
-// name the others. A failed operation leaves what it should have filled as it was, or null.
+// name the others. A failed operation leaves what it should have filled as it was, null or empty.
 
 #pragma once
 
@@ -14,15 +18,15 @@
 extern "C" {
 using CFStringRef = const struct CFStringObject*;
 constexpr uint32_t kCFStringEncodingUTF8 = 0x08000100;
-// A string is an immutable, counted UTF-8 text. Null for any other encoding, or a text that is not UTF-8.
+// A string is an immutable, counted UTF-8 text. Null without a text, for another encoding, or when it is not UTF-8.
 CFStringRef CFStringCreateWithCString(const void* allocator, const char* text, uint32_t encoding);
 // The same string, one reference more.
 CFStringRef CFStringCreateCopy(const void* allocator, CFStringRef string);
-// False when the text and its final zero don't fit.
+// Copies the text. False when it doesn't fit with its final zero.
 bool CFStringGetCString(CFStringRef string, char* buffer, long bufferSize, uint32_t encoding);
-// In UTF-16 units.
+// The text's length in UTF-16 units.
 long CFStringGetLength(CFStringRef string);
-// Bytes for a text of this length, without the final zero.
+// The most bytes that a text of this length can take, without the final zero.
 long CFStringGetMaximumSizeForEncoding(long length, uint32_t encoding);
 // One reference less. Null is ignored.
 void CFRelease(const void* object);
@@ -86,6 +90,7 @@ struct SAFEARRAY {
     uint32_t elementCount;
 };
 
+// A value that owns its string or array. Operations that fill one don't release what it held before.
 struct VARIANT {
     uint32_t vt;
     union {
@@ -102,15 +107,18 @@ struct VARIANT {
 
 struct IUnknown {
     static constexpr REFIID id = iid("00000000-0000-0000-C000-000000000046");
+    // Another interface of the object, or of one that belongs to it, with a reference. E_NOINTERFACE: it has none.
     virtual HRESULT QueryInterface(REFIID, void** out) = 0;
+    // One reference more. Answers how many there are.
     virtual uint32_t AddRef() = 0;
+    // One reference less. The last one ends the object.
     virtual uint32_t Release() = 0;
 };
 
 // Walks metadata key by key. It stands on the first key from the start: read it before the first Next.
 struct IZelkMetadataIterator : IUnknown {
     static constexpr REFIID id = iid("F85AE78D-5DC2-40BC-8C1D-D0D805523ADA");
-    // S_OK: on the next key. S_FALSE: stepped off the end. E_FAIL: was at the end already.
+    // S_OK: on the next key. S_FALSE: stepped off the end. E_FAIL: was at the end already, or the clip can't be read.
     virtual HRESULT Next() = 0;
     // The name of the key. E_FAIL at the end.
     virtual HRESULT GetKey(CFStringRef*) = 0;
@@ -118,10 +126,10 @@ struct IZelkMetadataIterator : IUnknown {
     virtual HRESULT GetData(VARIANT*) = 0;
 };
 
-// Metadata of a clip or a frame with the choice of keys: filter 1 is for those meant for users, 2 for all.
+// Metadata of a clip or a frame with the choice of keys.
 struct IZelkMetadataAccess : IUnknown {
     static constexpr REFIID id = iid("70049056-E996-432A-8A4C-07A8640CF1E3");
-    // With any other filter the iterator is at its end from the start.
+    // Filter 1 is for the keys meant for users, 2 for all. Any other gives an iterator that is at its end.
     virtual HRESULT GetMetadataIterator(uint32_t filter, IZelkMetadataIterator** iterator) = 0;
     // As IZelkClip::GetMetadata and IZelkFrame::GetMetadata.
     virtual HRESULT GetMetadata(CFStringRef key, VARIANT* value) = 0;
@@ -134,47 +142,53 @@ struct IZelkMetadataAccess : IUnknown {
 struct IZelkJob : IUnknown {
     static constexpr REFIID id = iid("34C05ACF-7118-45EA-8B71-887E0515395D");
     // Starts the job. For a processing job this waits while 32 frames of the codec are being developed. E_FAIL: it was
-    // submitted before, or (processing job) aborted.
+    // submitted before, or (processing job) aborted. A processing job that could not start, as for lack of memory
+    // (E_OUTOFMEMORY), can be submitted again.
     virtual HRESULT Submit() = 0;
     // S_OK: no callback will come. E_FAIL: too late, or aborted before. A processing job can be aborted only before it
     // is submitted, a read until it starts, an export until it completes.
     virtual HRESULT Abort() = 0;
     // A pointer of the caller's, kept and never looked at. Set it before Submit to find it in the callback.
     virtual HRESULT SetUserData(void* userData) = 0;
-    // Null if none was set.
+    // That pointer; null if none was set.
     virtual HRESULT GetUserData(void**) = 0;
 };
 
-// A developed picture. It owns its pixels and frees them with its last reference. Answers IZelkCodec with its codec.
+// A developed picture. It owns its pixels, unless they are in a buffer that the caller gave to a manual decoder, and
+// frees them with its last reference. Answers IZelkCodec with its codec.
 struct IZelkProcessedImage : IUnknown {
     static constexpr REFIID id = iid("D87A0F72-A883-42BB-8488-0089411C5035");
+    // In pixels.
     virtual HRESULT GetWidth(uint32_t*) = 0;
+    // In pixels.
     virtual HRESULT GetHeight(uint32_t*) = 0;
     // The pixels: packed rows in memory of the host, or a resource of the device that made them.
     virtual HRESULT GetResource(void**) = 0;
-    // "cpub" for memory of the host.
+    // "cpub" for memory of the host; otherwise that of the device: "metb", "cudb", "oclb", "refb" or "halb".
     virtual HRESULT GetResourceType(uint32_t*) = 0;
     // As IZelkFrame::SetResourceFormat chose it.
     virtual HRESULT GetResourceFormat(uint32_t*) = 0;
     // Of the buffer, which may be larger than the picture.
     virtual HRESULT GetResourceSizeBytes(uint32_t*) = 0;
-    // Those of the device; null for memory of the host.
+    // Those that the job ran with; null when it ran on the processor.
     virtual HRESULT GetResourceContextAndCommandQueue(void** context, void** commandQueue) = 0;
 };
 
 // A 3D look-up table that is applied after all colour processing. It never changes.
 struct IZelkPost3DLut : IUnknown {
     static constexpr REFIID id = iid("86052BC4-0231-48C6-B3C8-C771112AAD68");
+    // The name that it was stored under.
     virtual HRESULT GetName(CFStringRef*) = 0;
+    // The title that .cube files carry.
     virtual HRESULT GetTitle(CFStringRef*) = 0;
     // The number of entries along each edge.
     virtual HRESULT GetSize(uint32_t*) = 0;
-    // A copy on the device, made with the first request for these handles and owned by the table. E_UNEXPECTED: the
+    // A copy on the device, made at the first request for these handles and owned by the table. E_UNEXPECTED: the
     // codec works on the processor. E_OUTOFMEMORY: no room.
     virtual HRESULT GetResourceGpu(void* context, void* commandQueue, uint32_t* type, void** resource) = 0;
     // The entries, three floats each: red, green, blue, with the red index slowest. They live as long as the table.
     virtual HRESULT GetResourceCpu(void**) = 0;
-    // Of the buffer: whole pages, more than the entries need.
+    // Of the buffer: whole pages, perhaps more than the entries need.
     virtual HRESULT GetResourceSizeBytes(uint32_t*) = 0;
     // Writes the table as .cube text. E_INVALIDARG: no path.
     virtual HRESULT WriteCubeFile(CFStringRef path) = 0;
@@ -191,29 +205,35 @@ struct IZelkClipProcessingAttributes : IUnknown {
     // Clear the value with VariantClear. E_INVALIDARG: no such attribute. E_FAIL: the 3D LUT is absent.
     virtual HRESULT GetClipAttribute(uint32_t attribute, VARIANT* value) = 0;
     // On a clip the change goes to its sidecar values (see SaveSidecarFile), on a copy nowhere else. S_FALSE: accepted,
-    // but the parts of the 3D LUT don't make a table yet. E_INVALIDARG: wrong attribute, type or value.
+    // but the parts of the 3D LUT don't make a table yet. E_INVALIDARG: wrong attribute, type or value. A clip refuses
+    // some values with E_FAIL.
     virtual HRESULT SetClipAttribute(uint32_t attribute, const VARIANT* value) = 0;
-    // Smallest and largest value, both allowed. E_INVALIDARG: the attribute has no range.
+    // Smallest and largest value, both allowed, and whether the camera rules out a change. Pointers may be null.
+    // E_INVALIDARG: the attribute has no range.
     virtual HRESULT GetClipAttributeRange(uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) = 0;
     // All values of "gama", "gamt", "lutm" or "csgn". Ask for the count first, with null for the values: the list is
-    // written whole, whatever the array holds. Clear each value.
+    // written whole, whatever the array holds. Clear each value. E_INVALIDARG: the attribute has no list.
     virtual HRESULT GetClipAttributeList(uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
-    // The ISO values that the camera offers. `count` says how many the array holds and receives how many there are.
+    // The ISO values that the camera offers. `count` says how many the array holds and receives how many were written;
+    // with null for the values, how many there are.
     virtual HRESULT GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly) = 0;
     // The table in force; null without one.
     virtual HRESULT GetPost3DLut(IZelkPost3DLut**) = 0;
 };
 
 // How one frame is developed: "wbkv" and "wbtn" (white balance in kelvin, and its tint), "expo" (exposure in stops),
-// "fiso" (ISO), and to read only "agpf" (analog gain). Frames offer it, and copies for the caller.
+// "fiso" (ISO), and to read only "agpf" (analog gain).
+// A frame offers this interface for its own settings; CloneProcessingAttributes gives a copy that belongs to the
+// caller.
 struct IZelkFrameProcessingAttributes : IUnknown {
     static constexpr REFIID id = iid("5F7C5C0F-7138-445A-9D0D-6111B6409D17");
-    // E_INVALIDARG: no such attribute. E_UNEXPECTED: the frame has no analog gain.
+    // The value in force. E_INVALIDARG: no such attribute. E_UNEXPECTED: the frame has no analog gain.
     virtual HRESULT GetFrameAttribute(uint32_t attribute, VARIANT* value) = 0;
     // On a frame the change goes to the sidecar values of its clip, on a copy nowhere else. E_INVALIDARG: wrong
     // attribute or type. A value out of range: E_FAIL from a frame, E_INVALIDARG from a copy.
     virtual HRESULT SetFrameAttribute(uint32_t attribute, const VARIANT* value) = 0;
-    // Smallest and largest value, both allowed. E_INVALIDARG: the attribute has no range.
+    // Smallest and largest value, both allowed, and whether the camera rules out a change. Pointers may be null.
+    // E_INVALIDARG: the attribute has no range.
     virtual HRESULT GetFrameAttributeRange(uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) = 0;
     // The values of "fiso", as GetClipAttributeList gives lists.
     virtual HRESULT GetFrameAttributeList(uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
@@ -224,29 +244,34 @@ struct IZelkFrameProcessingAttributes : IUnknown {
 // A frame that was read, still compressed. Answers IZelkClip with its clip.
 struct IZelkFrame : IUnknown {
     static constexpr REFIID id = iid("A500B253-1808-4EF2-8692-D23C692404EA");
+    // Its place in the clip, from 0.
     virtual HRESULT GetFrameIndex(uint64_t*) = 0;
+    // As IZelkClip::GetTimecodeForFrame.
     virtual HRESULT GetTimecode(CFStringRef*) = 0;
     // Over the values that were recorded with this frame, with what the sidecar has in their place.
     virtual HRESULT GetMetadataIterator(IZelkMetadataIterator**) = 0;
-    // One value by the name of its key. E_FAIL: no such key.
+    // One value by the name of its key. E_INVALIDARG: no name. E_FAIL: no such key.
     virtual HRESULT GetMetadata(CFStringRef key, VARIANT* value) = 0;
-    // Changes a value from this frame on, among the clip's sidecar values; null takes the change back.
+    // Changes a value from this frame on, among the clip's sidecar values; null takes the change back. E_INVALIDARG:
+    // another type. E_FAIL: no key that can be changed, or a value that is refused.
     virtual HRESULT SetMetadata(CFStringRef key, const VARIANT* value) = 0;
     // A copy of the frame's settings, to be changed and handed to a job.
     virtual HRESULT CloneProcessingAttributes(IZelkFrameProcessingAttributes**) = 0;
     // "full", "half", "qrtr" or "eith"; with the letters reversed ("lluf") the rows come bottom-up. Any other code
     // counts as "full".
     virtual HRESULT SetResolutionScale(uint32_t scale) = 0;
+    // The code as it was set; "full" at first.
     virtual HRESULT GetResolutionScale(uint32_t*) = 0;
     // Pixels as "rgba", "bgra" (8 bits), "16il" (R, G, B), "16al" (R, G, B, A), "16la" (B, G, R, A), "16pl" (three
     // planes), "f32s", "f32p", "f32a" (floats: R, G, B; three planes; B, G, R, A). E_INVALIDARG: none of these.
     virtual HRESULT SetResourceFormat(uint32_t format) = 0;
+    // "rgba" at first.
     virtual HRESULT GetResourceFormat(uint32_t*) = 0;
     // Frames a second, as the sensor took them.
     virtual HRESULT GetSensorRate(float*) = 0;
     // Makes the job that develops this frame, with the given settings or, for null, those of clip and frame.
-    // IZelkCallback::ProcessComplete gets the picture. E_INVALIDARG: no callback is set, or attributes of another
-    // library.
+    // IZelkCallback::ProcessComplete gets the picture. E_INVALIDARG: no callback is set, or attributes that this
+    // library hasn't made. E_FAIL: the frame holds no more than its header, or the pipeline doesn't work here.
     virtual HRESULT CreateDecodeAndProcessJob(
         IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*, IZelkJob** job) = 0;
 };
@@ -254,9 +279,9 @@ struct IZelkFrame : IUnknown {
 // Sizes of a frame.
 struct IZelkFrameSizes : IUnknown {
     static constexpr REFIID id = iid("F8C6C374-D7FB-4BD3-AD0B-C533464FF450");
-    // Of the buffer that holds the compressed frame.
+    // Bytes of the buffer that holds the compressed frame.
     virtual HRESULT GetBitstreamSize(uint32_t*) = 0;
-    // Of the picture at the chosen scale.
+    // Of the picture at the chosen scale, with the clip's own anamorphic ratio.
     virtual HRESULT GetProcessedResolution(uint32_t* width, uint32_t* height) = 0;
 };
 
@@ -264,6 +289,7 @@ struct IZelkFrameSizes : IUnknown {
 // "dflt" to follow the clip. Pictures are squeezed in height.
 struct IZelkAnamorphicOverride : IUnknown {
     static constexpr REFIID id = iid("82F9970A-BCBF-44EB-88E0-EE9E61A43598");
+    // The ratio as it was set.
     virtual HRESULT GetOverride(uint32_t*) = 0;
     // Any other code changes nothing.
     virtual HRESULT SetOverride(uint32_t anamorphic) = 0;
@@ -280,17 +306,20 @@ struct IZelkClip : IUnknown {
     virtual HRESULT GetHeight(uint32_t*) = 0;
     // Frames a second.
     virtual HRESULT GetFrameRate(float*) = 0;
+    // Those that were dropped from the recording count as well.
     virtual HRESULT GetFrameCount(uint64_t*) = 0;
     // As "01:00:00:00", with ";" before the frames of a drop-frame timecode. E_INVALIDARG: no such frame. E_UNEXPECTED:
     // the clip has no timecode.
     virtual HRESULT GetTimecodeForFrame(uint64_t frame, CFStringRef* timecode) = 0;
-    // Over the keys that have a value; the sidecar's value comes before the recorded one.
+    // Over the keys meant for users that have a value. The sidecar's value comes before the recorded one.
     virtual HRESULT GetMetadataIterator(IZelkMetadataIterator**) = 0;
-    // One value by the name of its key. E_INVALIDARG: the clip has no such value.
+    // One value by the name of its key, whoever it is meant for. E_INVALIDARG: the clip has no such value.
     virtual HRESULT GetMetadata(CFStringRef key, VARIANT* value) = 0;
     // Changes a value in the type of its key; null takes the change back. It is kept in memory until SaveSidecarFile.
-    // E_INVALIDARG: no such key, one that can't be changed, or another type. E_FAIL: the value is refused.
+    // S_FALSE as from SetClipAttribute. E_INVALIDARG: no key that can be changed, or a wrong type or value. E_FAIL: the
+    // value is refused.
     virtual HRESULT SetMetadata(CFStringRef key, const VARIANT* value) = 0;
+    // The name by which IZelkConstants and IZelkToneCurve know the camera.
     virtual HRESULT GetCameraType(CFStringRef*) = 0;
     // A copy of the clip's settings, to be changed and handed to a job.
     virtual HRESULT CloneProcessingAttributes(IZelkClipProcessingAttributes**) = 0;
@@ -308,26 +337,28 @@ struct IZelkClip : IUnknown {
     // callback.
     virtual HRESULT CreateReadJob(uint64_t frame, IZelkJob** job) = 0;
     // Makes the job that copies a range of frames, with sound and metadata, into a new clip at a path where nothing
-    // stands yet. The settings may be null. E_INVALIDARG: no such range, or no callback.
+    // stands yet. For null the settings are those of clip and frames. E_INVALIDARG: no path, no such range, or no
+    // callback.
     virtual HRESULT CreateTrimJob(CFStringRef path, uint64_t firstFrame, uint64_t frameCount,
         IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*, IZelkJob** job) = 0;
     // A new object with the ratio in force.
     virtual HRESULT GetAnamorphicOverride(IZelkAnamorphicOverride**) = 0;
-    // Opens the clip once more, with its present settings and another ratio.
+    // Opens the clip once more, with its present settings and another ratio. E_INVALIDARG: no ratio.
     virtual HRESULT CloneWithAnamorphicOverride(IZelkAnamorphicOverride* anamorphic, IZelkClip** clip) = 0;
 };
 
 // Reading frames into the caller's own memory.
 struct IZelkClipEx : IUnknown {
     static constexpr REFIID id = iid("D260C7D0-93BD-4D68-B600-93B4CAB7F870");
-    // Enough for every frame of the clip.
+    // Bytes that are enough for every frame of the clip.
     virtual HRESULT GetMaxRawFrameBufferSize(uint32_t*) = 0;
-    // For one frame.
+    // Bytes for one frame. E_FAIL: no such frame, or it was dropped.
     virtual HRESULT GetRawFrameBufferSize(uint64_t frame, uint32_t* size) = 0;
-    // The buffer starts on a page and has at least the size that GetRawFrameBufferSize gives. It belongs to the frame
-    // until that and its jobs are gone. 4,608 bytes hold the header alone: such a frame can be asked but not developed.
+    // As IZelkClip::CreateReadJob. The buffer starts on a page and has whole pages, at least as many as
+    // GetRawFrameBufferSize asks for. It is in use until the frame and its jobs are gone. 4,608 bytes hold the header
+    // alone: such a frame can be asked but not developed.
     virtual HRESULT CreateReadJobIntoBuffer(uint64_t frame, void* buffer, uint32_t size, IZelkJob** job) = 0;
-    // The frame that the timecode begins with. E_FAIL: the clip has none.
+    // The frame number that the timecode begins with. E_FAIL: the clip has none.
     virtual HRESULT GetTimecodeInfo(uint32_t* startFrame, bool* dropFrame) = 0;
 };
 
@@ -338,9 +369,9 @@ struct IZelkClipResolutions : IUnknown {
     virtual HRESULT GetResolutionCount(uint32_t*) = 0;
     // 0 is the largest; an index beyond the last gives the smallest.
     virtual HRESULT GetResolution(uint32_t index, uint32_t* width, uint32_t* height) = 0;
-    // E_INVALIDARG: no such scale.
+    // The same size by its scale; flipped scales have that of the plain ones. E_INVALIDARG: no such scale.
     virtual HRESULT GetResolutionForScale(uint32_t scale, uint32_t* width, uint32_t* height) = 0;
-    // The scale whose picture is the largest that fits.
+    // The scale whose picture is the largest that fits, or "eith" when none does; bottom-up if `flip` is not 0.
     virtual HRESULT GetClosestScaleForResolution(uint32_t width, uint32_t height, uint32_t flip, uint32_t* scale) = 0;
 };
 
@@ -349,24 +380,29 @@ struct IZelkClipAudio : IUnknown {
     static constexpr REFIID id = iid("76D4ACED-E0D6-45BB-B547-56B7435B2A1D");
     // Always "pcml".
     virtual HRESULT GetAudioFormat(uint32_t*) = 0;
+    // Of each sample.
     virtual HRESULT GetAudioBitDepth(uint32_t*) = 0;
+    // The channels of a sample stand together.
     virtual HRESULT GetAudioChannelCount(uint32_t*) = 0;
+    // Samples a second.
     virtual HRESULT GetAudioSampleRate(uint32_t*) = 0;
     // Of each channel.
     virtual HRESULT GetAudioSampleCount(uint64_t*) = 0;
-    // As many as there are and the buffer holds; the channels of a sample stand together.
+    // As many as there are and the buffer holds. The last two pointers may be null.
     virtual HRESULT ReadAudioSamples(uint64_t firstSample, void* buffer, uint32_t bufferSize, uint32_t sampleCount,
         uint32_t* samplesRead, uint32_t* bytesRead) = 0;
 };
 
 // What the motion sensors measured. A clip without them has no samples.
 struct IZelkClipMotionStream : IUnknown { // no identifier of its own
+    // Samples a second.
     virtual HRESULT GetSampleRate(float*) = 0;
+    // Of the whole clip.
     virtual HRESULT GetSampleCount(uint32_t*) = 0;
     // Floats in a sample.
     virtual HRESULT GetAxisCount(uint32_t*) = 0;
-    // A count of 0 asks for all. E_INVALIDARG: not within the stream. E_NOTIMPL from the combined stream, which only
-    // describes the other two.
+    // A count of 0 asks for all. When they can't be read, `samplesRead` is 0. E_INVALIDARG: not within the stream.
+    // E_NOTIMPL from the combined stream, which only describes the other two.
     virtual HRESULT ReadSamples(uint64_t firstSample, uint32_t count, float* values, uint32_t* samplesRead) = 0;
 };
 struct IZelkClipGyroscope : IZelkClipMotionStream {
@@ -390,44 +426,58 @@ struct IZelkClipScaleInfo : IUnknown {
 
 // Shows pictures as OpenGL textures. The caller's context is current in every call, the last Release included.
 struct IZelkOpenGLInteropHelper : IUnknown { // no identifier; 2B0D350D-... gives its device
-    // Pictures in this format go into the same textures again and again.
+    // Pictures of one size in this format go into the same two textures by turns. Any other needs new ones each time.
     virtual HRESULT GetPreferredResourceFormat(uint32_t*) = 0;
-    // The texture belongs to the helper and shows this picture until the call after the next. E_FAIL: no current
-    // context.
+    // The texture belongs to the helper. It shows this picture until the next call, or the one after if that uses the
+    // same textures. E_POINTER: also without an image. E_FAIL: no current context of OpenGL, or a picture that is out
+    // of its reach.
     virtual HRESULT SetImage(IZelkProcessedImage* image, uint32_t* texture, uint32_t* target) = 0;
 };
 
 // A device that a pipeline can run on. It owns a context and a command queue.
 struct IZelkPipelineDevice : IUnknown { // no identifier
-    // Needed before SetFromPipelineDevice, except for devices of the processor.
+    // Chooses the best there is. Needed before SetFromPipelineDevice, except for devices of the processor.
     virtual HRESULT SetBestInstructionSet() = 0;
     // For the work that stays on the processor. E_FAIL: there is no such set.
     virtual HRESULT SetInstructionSet(uint32_t instructionSet) = 0;
+    // "neon" is the built-in one, on every processor.
     virtual HRESULT GetInstructionSet(uint32_t*) = 0;
+    // Among the devices of its pipeline.
     virtual HRESULT GetIndex(uint32_t*) = 0;
+    // For users to choose by.
     virtual HRESULT GetName(CFStringRef*) = 0;
+    // The code that its iterator was made with.
     virtual HRESULT GetInterop(uint32_t*) = 0;
+    // The two handles live as long as the device.
     virtual HRESULT GetPipeline(uint32_t* pipeline, void** context, void** commandQueue) = 0;
+    // As IZelkPipelineIterator::GetName.
     virtual HRESULT GetPipelineName(CFStringRef*) = 0;
     // A new helper, which keeps the device.
     virtual HRESULT GetOpenGLInteropHelper(IZelkOpenGLInteropHelper**) = 0;
 };
 
-// The devices of a pipeline, the default one first. Steps as IZelkMetadataIterator does.
+// The devices of a pipeline, the default one first.
 struct IZelkPipelineDeviceIterator : IUnknown { // no identifier
+    // As IZelkMetadataIterator::Next.
     virtual HRESULT Next() = 0;
+    // The pipeline that it was made for.
     virtual HRESULT GetPipeline(uint32_t*) = 0;
+    // The interop code that it was made with.
     virtual HRESULT GetInterop(uint32_t*) = 0;
-    // E_FAIL: at the end, or the device can't be used.
+    // The device it stands on. E_FAIL: at the end, or the device can't be used.
     virtual HRESULT CreateDevice(IZelkPipelineDevice**) = 0;
 };
 
-// The pipelines that work on this machine. Steps as IZelkMetadataIterator does.
+// The pipelines that work on this machine.
 struct IZelkPipelineIterator : IUnknown {
     static constexpr REFIID id = iid("051ED792-3D9D-4ED0-BB1F-3873E08773CB");
+    // As IZelkMetadataIterator::Next.
     virtual HRESULT Next() = 0;
+    // "CPU", "Metal", "CUDA", "OpenCL", "Reference" or "Halide". E_FAIL at the end.
     virtual HRESULT GetName(CFStringRef*) = 0;
+    // The interop code that it was made with.
     virtual HRESULT GetInterop(uint32_t*) = 0;
+    // The code for IZelkConfiguration::SetPipeline. E_FAIL at the end.
     virtual HRESULT GetPipeline(uint32_t*) = 0;
 };
 
@@ -435,15 +485,18 @@ struct IZelkPipelineIterator : IUnknown {
 // from several threads.
 struct IZelkResourceManager : IUnknown {
     static constexpr REFIID id = iid("3C5C3C4A-812C-4AF0-99F0-06C6E197C189");
-    // Type "cpub" is memory of the host on whole pages, with usage "rcwc". E_OUTOFMEMORY: there is none.
+    // Type "cpub" with usage "rcwc" is memory of the host that begins on a page. Other types are memory of the
+    // pipeline's device. E_INVALIDARG: another pipeline's type, or no size. E_OUTOFMEMORY: there is no such memory.
     virtual HRESULT CreateResource(
         void* context, void* commandQueue, uint32_t size, uint32_t type, uint32_t usage, void** resource) = 0;
-    // With the handles that it was made with. E_INVALIDARG: it is no resource in use.
+    // With the handles and the type that it was made with; null is ignored. E_INVALIDARG: it was made with others, or
+    // has been released.
     virtual HRESULT ReleaseResource(void* context, void* commandQueue, void* resource, uint32_t type) = 0;
-    // E_NOTIMPL: not between these types, or not in the background.
+    // Between host and device in whole pages. E_INVALIDARG: another size, or another pipeline's type. E_NOTIMPL: not
+    // between these types, or not in the background.
     virtual HRESULT CopyResource(void* context, void* commandQueue, void* source, uint32_t sourceType,
         void* destination, uint32_t destinationType, uint32_t size, bool asynchronous) = 0;
-    // Where the host sees a resource.
+    // Where the host sees a resource; null when it can't. E_INVALIDARG: another pipeline's type.
     virtual HRESULT GetResourceHostPointer(
         void* context, void* commandQueue, void* resource, uint32_t type, void** pointer) = 0;
 };
@@ -452,64 +505,78 @@ struct IZelkResourceManager : IUnknown {
 // holds no lock meanwhile, so a callback may call anything but WaitForJobs. It must not throw. Calls come from threads
 // of the codec: reads, pictures, exports and preparations each have their own.
 struct IZelkCallback : IUnknown {
-    // E_UNEXPECTED: the frame was dropped from the recording. Without S_OK there is no frame.
+    // A frame was read. E_UNEXPECTED: it was dropped from the recording. E_OUTOFMEMORY: no room for it. Without S_OK
+    // there is no frame.
     virtual void ReadComplete(IZelkJob* job, HRESULT result, IZelkFrame* frame) = 0;
-    // For jobs of the manual decoders that stop at the decoded planes.
+    // A manual decoder has decoded the planes of a frame.
     virtual void DecodeComplete(IZelkJob* job, HRESULT result) = 0;
-    // Pictures come in the order in which their jobs were submitted. Without S_OK there is no image.
+    // A picture is developed. They come in the order in which their jobs were submitted. Without S_OK there is no
+    // image.
     virtual void ProcessComplete(IZelkJob* job, HRESULT result, IZelkProcessedImage* image) = 0;
-    // From 0 to 1.
+    // How far an export is, from 0 to 1.
     virtual void TrimProgress(IZelkJob* job, float progress) = 0;
-    // S_OK: the new clip is complete on the disk. Otherwise there is none.
+    // An export has ended. S_OK: the new clip is complete on the disk. Otherwise there is none.
     virtual void TrimComplete(IZelkJob* job, HRESULT result) = 0;
-    // A value of the sidecar was passed over. Comes from the thread whose call read the file.
+    // A value of the sidecar was passed over. Comes from the thread whose call read the file. Line 0 is no line.
     virtual void SidecarParseWarning(IZelkClip* clip, CFStringRef path, uint64_t line, CFStringRef message) = 0;
-    // The sidecar can't be read any further, or can't be written.
+    // The whole sidecar file is refused, or a new one can't be written. Comes as the warnings do.
     virtual void SidecarParseError(IZelkClip* clip, CFStringRef path, uint64_t line, CFStringRef message) = 0;
+    // A preparation has ended. The pointer is the one that was given to it.
     virtual void PreparePipelineComplete(void* userData, HRESULT result) = 0;
 };
 
 // What a caller works through: it opens clips and owns all threads. Answers IZelkConfiguration, IZelkConstants,
-// IZelkManualDecoderCpu, IZelkManualDecoderGpu and IZelkToneCurve. The last Release waits for all jobs.
+// IZelkManualDecoderCpu, IZelkManualDecoderGpu and IZelkToneCurve. Clips, frames, jobs and pictures hold their codec,
+// which ends with its threads when the last of them has gone.
 struct IZelkCodec : IUnknown {
     static constexpr REFIID id = iid("1B63C1B6-8104-459F-80ED-734FA020C3BD");
-    // From here on the pipeline can't be changed. E_FAIL: no clip, a damaged one, or a pipeline that doesn't work here.
+    // From here on the pipeline can't be changed. E_INVALIDARG: no path. E_FAIL: no clip, a damaged one, or a pipeline
+    // that doesn't work here.
     virtual HRESULT OpenClip(CFStringRef path, IZelkClip** clip) = 0;
-    // The same with another anamorphic ratio, or null.
+    // The same with another anamorphic ratio; null for the clip's own.
     virtual HRESULT OpenClipWithAnamorphicOverride(
         CFStringRef path, IZelkAnamorphicOverride* anamorphic, IZelkClip** clip) = 0;
-    // For jobs that are made from now on. Null ends the codec's hold on the old one.
+    // For jobs that are made from now on, and for reports of preparations and sidecars. Null ends the codec's hold on
+    // the old one.
     virtual HRESULT SetCallback(IZelkCallback*) = 0;
-    // Sets up in the background what the first picture would otherwise wait for. S_FALSE: already under way.
-    // E_INVALIDARG: not the configured pipeline.
+    // Sets up in the background what the first picture would otherwise wait for, and calls PreparePipelineComplete.
+    // S_FALSE: already under way for these handles; no further call will come. E_INVALIDARG: not the configured
+    // pipeline.
     virtual HRESULT PreparePipeline(uint32_t pipeline, void* context, void* commandQueue, void* userData) = 0;
     // The same for the device's pipeline and handles.
     virtual HRESULT PreparePipelineForDevice(IZelkPipelineDevice* device, void* userData) = 0;
-    // Returns when no job object is left, submitted or not: release them first. E_FAIL in a callback.
+    // Returns when no job object and no preparation is left, submitted or not: release the jobs first. E_FAIL at once
+    // on the codec's own threads, so in callbacks.
     virtual HRESULT WaitForJobs() = 0;
 };
 
-// Choices for the codec. The pipeline can be changed until the first clip is opened or the first job made.
+// Choices for the codec. The pipeline can be changed until the first clip is opened or the first preparation begins.
 struct IZelkConfiguration : IUnknown {
     static constexpr REFIID id = iid("020026C4-F2EC-453E-BC26-7F3B5A1E208D");
-    // "cpub" is the processor, built in; "metl", "cuda", "opcl", "reff" and "hald" need libraries of their own. E_FAIL:
-    // unknown, or too late.
+    // "cpub" is the processor, built in; "metl", "cuda", "opcl", "reff" and "hald" need libraries of their own. The
+    // handles are the caller's and must outlive the codec. Asking for the pipeline in force changes nothing, nor its
+    // handles. E_FAIL: unknown, or too late.
     virtual HRESULT SetPipeline(uint32_t pipeline, void* context, void* commandQueue) = 0;
-    // Pointers that are not wanted may be null.
+    // The pipeline with its handles. Pointers that are not wanted may be null.
     virtual HRESULT GetPipeline(uint32_t* pipeline, void** context, void** commandQueue) = 0;
-    // Whether its library can be loaded.
+    // Whether the pipeline is built in or its library can be loaded.
     virtual HRESULT IsPipelineSupported(uint32_t pipeline, bool* supported) = 0;
-    // How many threads decode; 0 for one on each processor thread. Holds when the pipeline is set up.
+    // How many threads decode; 0 for one on each processor thread, which is also the most. Later changes don't reach a
+    // pipeline that is set up.
     virtual HRESULT SetCpuThreadCount(uint32_t count) = 0;
-    // E_INVALIDARG for a null pointer.
+    // The count as it was set. E_INVALIDARG, not E_POINTER, for a null pointer.
     virtual HRESULT GetCpuThreadCount(uint32_t*) = 0;
+    // The threads of the processor.
     virtual HRESULT GetMaxCpuThreadCount(uint32_t*) = 0;
     // On, as at first: a frame's changed value holds from that frame to the next change. Off: for the whole clip. For
     // clips that are opened afterwards.
     virtual HRESULT SetPerFrameTimeline(bool) = 0;
+    // Whether it is on.
     virtual HRESULT GetPerFrameTimeline(bool*) = 0;
-    // Takes pipeline, handles and instruction set of a device and keeps it.
+    // Takes pipeline, handles and instruction set of a device and keeps the device. E_FAIL: no instruction set was
+    // chosen for it, or too late.
     virtual HRESULT SetFromPipelineDevice(IZelkPipelineDevice*) = 0;
+    // Whether it is on.
     virtual HRESULT GetAnamorphicFromMetadata(bool*) = 0;
     // On: a clip without an override follows the anamorphic ratio in its metadata. Off at first.
     virtual HRESULT SetAnamorphicFromMetadata(bool) = 0;
@@ -518,62 +585,80 @@ struct IZelkConfiguration : IUnknown {
 // Further choices for the codec.
 struct IZelkConfigurationAdvanced : IUnknown {
     static constexpr REFIID id = iid("ACE9078F-ABA0-4B26-A954-EDA108DADA5A");
+    // Where the codec gets its buffers.
     virtual HRESULT GetResourceManager(IZelkResourceManager**) = 0;
-    // Null brings back the library's own.
+    // Null brings back the library's own. Later changes don't reach a pipeline that is set up.
     virtual HRESULT SetResourceManager(IZelkResourceManager*) = 0;
+    // "neon" is the built-in one, on every processor.
     virtual HRESULT GetInstructionSet(uint32_t*) = 0;
-    // E_FAIL: there is no such set.
+    // Later changes don't reach a pipeline that is set up. E_FAIL: there is no such set.
     virtual HRESULT SetInstructionSet(uint32_t instructionSet) = 0;
 };
 
 // Ranges and lists of attributes without a clip, for a camera by its type. E_INVALIDARG: no such camera or attribute.
 struct IZelkConstants : IUnknown {
     static constexpr REFIID id = iid("DE64F929-93A1-45A9-BA69-166A7DEF9FB3");
+    // As that of IZelkClipProcessingAttributes, but `low` and `high` must be given.
     virtual HRESULT GetClipAttributeRange(
         CFStringRef cameraType, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) = 0;
+    // As that of IZelkClipProcessingAttributes.
     virtual HRESULT GetClipAttributeList(
         CFStringRef cameraType, uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
+    // As that of IZelkFrameProcessingAttributes, but `low` and `high` must be given.
     virtual HRESULT GetFrameAttributeRange(
         CFStringRef cameraType, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) = 0;
+    // As that of IZelkFrameProcessingAttributes, at an analog gain of 1.
     virtual HRESULT GetFrameAttributeList(
         CFStringRef cameraType, uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
-    // At the given analog gain.
+    // As that of IZelkClipProcessingAttributes, at the given analog gain. It is read-only unless the gain is constant.
     virtual HRESULT GetIsoList(CFStringRef cameraType, uint32_t gainIsConstant, uint32_t* values, uint32_t* count,
         bool* readOnly, float analogGain) = 0;
 };
 
-// Decoding and developing as two jobs in buffers of the caller. Buffers begin at a multiple of 32 bytes and stay until
-// the job has completed.
+// Decoding and developing as two jobs in buffers of the caller. Buffers begin at a multiple of 32 bytes. They and the
+// state stay until the job has completed.
 struct IZelkManualDecoderCpu : IUnknown {
     static constexpr REFIID id = iid("278815A6-A3C1-47C7-A0A6-6754DEAE5E7A");
-    // Writes all that the jobs need to know of the frame. Attributes may be null. E_INVALIDARG: too small.
+    // Writes all that the jobs need to know of the frame, with the given settings or, for null, those of clip and
+    // frame. E_INVALIDARG: no frame or settings of this library, or too small a state.
     virtual HRESULT FillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*,
         void* state, uint32_t stateSize) = 0;
+    // Bytes of a state.
     virtual HRESULT GetDecodeStateSize(uint32_t*) = 0;
-    // For the planes.
+    // Bytes for the planes. E_INVALIDARG: no state.
     virtual HRESULT GetDecodedBufferSize(const void* state, uint32_t* size) = 0;
-    // For the picture.
+    // Bytes for the picture. E_INVALIDARG: no state.
     virtual HRESULT GetProcessedBufferSize(const void* state, uint32_t* size) = 0;
-    // 0 without a 3D LUT.
+    // Bytes of the 3D LUT; 0 without one. E_INVALIDARG: no state.
     virtual HRESULT GetPost3DLutBufferSize(const void* state, uint32_t* size) = 0;
-    // The bitstream is the buffer that the frame was read into (see CreateReadJobIntoBuffer).
+    // Ends with IZelkCallback::DecodeComplete. The bitstream is the buffer that the frame was read into (see
+    // CreateReadJobIntoBuffer). E_INVALIDARG: a buffer is missing or misplaced, or no callback.
     virtual HRESULT CreateDecodeJob(void* state, void* bitstream, void* decoded, IZelkJob** job) = 0;
-    // The LUT may be null when none is in force.
+    // Ends with IZelkCallback::ProcessComplete. The LUT holds the entries that IZelkPost3DLut::GetResourceCpu gives;
+    // null if and only if none is in force. E_INVALIDARG as from CreateDecodeJob.
     virtual HRESULT CreateProcessJob(void* state, void* decoded, void* processed, void* lut, IZelkJob** job) = 0;
 };
 
 // The same with the second job on a device.
 struct IZelkManualDecoderGpu : IUnknown {
     static constexpr REFIID id = iid("DBEC4C39-B4C2-4A65-AA8C-2B3C7F4777E3");
+    // As that of IZelkManualDecoderCpu. The state serves this decoder's jobs only.
     virtual HRESULT FillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*,
         void* state, uint32_t stateSize) = 0;
+    // Bytes of a state.
     virtual HRESULT GetDecodeStateSize(uint32_t*) = 0;
+    // Bytes for the planes.
     virtual HRESULT GetDecodedBufferSize(const void* state, uint32_t* size) = 0;
+    // Always 0.
     virtual HRESULT GetWorkingBufferSize(const void* state, uint32_t* size) = 0;
+    // Bytes for the picture.
     virtual HRESULT GetProcessedBufferSize(const void* state, uint32_t* size) = 0;
+    // Bytes of the 3D LUT; 0 without one. E_INVALIDARG: no state.
     virtual HRESULT GetPost3DLutBufferSize(const void* state, uint32_t* size) = 0;
+    // As that of IZelkManualDecoderCpu, into memory of the host.
     virtual HRESULT CreateDecodeJob(void* state, void* bitstream, void* decoded, IZelkJob** job) = 0;
-    // All buffers are resources of the device. E_INVALIDARG: the codec works on the processor.
+    // All buffers are resources of the device; `working` is not used. E_INVALIDARG: one is missing, or the codec works
+    // on the processor.
     virtual HRESULT CreateProcessJob(void* context, void* commandQueue, void* state, void* decoded, void* working,
         void* processed, void* lut, IZelkJob** job) = 0;
 };
@@ -581,12 +666,13 @@ struct IZelkManualDecoderGpu : IUnknown {
 // The tone curve behind the gamma "Corvantine Custom".
 struct IZelkToneCurve : IUnknown {
     static constexpr REFIID id = iid("7E40C13D-3575-46B5-B2B7-85DAE1EEFD77");
-    // The values that come closest to a gamma. For "Corvantine Custom" the white level is 0: set it before you
-    // evaluate.
+    // The values behind "Corvantine Film", "Corvantine Extended Video" or "Corvantine Custom". For the last the white
+    // level is 0: set it before you evaluate. E_INVALIDARG: another gamma, or no such camera.
     virtual HRESULT GetToneCurve(CFStringRef cameraType, CFStringRef gamma, uint32_t generation, float* contrast,
         float* saturation, float* midpoint, float* highlights, float* shadows, float* blackLevel, float* whiteLevel,
         uint16_t* videoBlackLevel) = 0;
-    // Replaces each value by that of the curve.
+    // Fills the values with the curve: the first is that for an input of 0, the last that for 1. Saturation and video
+    // black level don't enter. E_INVALIDARG: no values, or no such camera.
     virtual HRESULT EvaluateToneCurve(CFStringRef cameraType, uint32_t generation, uint16_t videoBlackLevel,
         float* values, uint32_t count, float contrast, float saturation, float midpoint, float highlights,
         float shadows, float blackLevel, float whiteLevel) = 0;
@@ -597,11 +683,12 @@ struct IZelkFactory : IUnknown {
     static constexpr REFIID id = iid("B89CACB6-18E6-4394-80E9-14AC02C41292");
     // A codec with threads of its own.
     virtual HRESULT CreateCodec(IZelkCodec**) = 0;
-    // Pass 0 for the interop code.
+    // Loads the libraries of the other pipelines, to see which work. Pass 0 for the interop code.
     virtual HRESULT CreatePipelineIterator(uint32_t interop, IZelkPipelineIterator** iterator) = 0;
+    // A pipeline that doesn't work here has no devices. Pass 0 for the interop code.
     virtual HRESULT CreatePipelineDeviceIterator(
         uint32_t pipeline, uint32_t interop, IZelkPipelineDeviceIterator** iterator) = 0;
-    // One that follows the clip.
+    // One that follows the clip, to be changed.
     virtual HRESULT CreateAnamorphicOverride(IZelkAnamorphicOverride**) = 0;
 };
 
@@ -612,18 +699,21 @@ extern "C" {
 IZelkFactory* CreateCorvantineRawFactoryInstance();
 // Makes a fresh record empty. What it held is not released.
 HRESULT VariantInit(VARIANT* variant);
-// Releases the string or array that the record owns and makes it empty.
+// Releases the string or array that the record owns and makes it empty. E_FAIL: an array type without array.
 HRESULT VariantClear(VARIANT* variant);
 // An array of VariantTypeU8, U16, U32 or Float32 in one dimension, not initialised. Null for anything else.
 SAFEARRAY* SafeArrayCreate(uint32_t elementType, uint32_t dimensionCount, const SafeArrayBound* bound);
-// For an array that no record owns.
+// Frees an array that no record owns.
 HRESULT SafeArrayDestroy(SAFEARRAY* array);
-// The dimension is 1. Bounds come as unsigned 32-bit numbers.
+// The index of the first element, as an unsigned 32-bit number. E_INVALIDARG: the dimension is not 1.
 HRESULT SafeArrayGetLBound(const SAFEARRAY* array, uint32_t dimension, int64_t* bound);
+// The index of the last element, likewise: 4,294,967,295 for an empty array from 0.
 HRESULT SafeArrayGetUBound(const SAFEARRAY* array, uint32_t dimension, int64_t* bound);
+// The type of the elements.
 HRESULT SafeArrayGetVartype(const SAFEARRAY* array, uint32_t* elementType);
 // The elements; they stay where they are until the array is destroyed.
 HRESULT SafeArrayAccessData(SAFEARRAY* array, void** data);
+// Ends the use of the elements. Nothing needs it.
 HRESULT SafeArrayUnaccessData(SAFEARRAY* array);
 }
 #pragma GCC visibility pop
