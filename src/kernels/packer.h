@@ -24,9 +24,10 @@ struct StripPlace {
     int count;
 };
 
-/// Asks for the memory of a strip that is about to be worked on. Without it the stores wait for each line.
+/// Asks for the memory of a strip that is about to be worked on. Without it the stores wait for each line. Always
+/// inline, since the compiler drops calls of a function that only does this.
 template <class Sample>
-void prefetch(const PixelLayout& layout, const StripPlace& place)
+[[gnu::always_inline]] inline void prefetch(const PixelLayout& layout, const StripPlace& place)
 {
     constexpr int cacheLine = 64;
     const size_t pixelSize = layout.samples * sizeof(Sample);

@@ -1,5 +1,5 @@
-// Rebuilds the inputs of pixels that have no sample of their own in planes 1 and 2. The loops always run over whole
-// strips, which makes vector code without a remainder.
+// Gathers the inputs of a strip of pixels. The loops always run over whole strips, which makes vector code without a
+// remainder; only copyPlaces knows where a plane ends.
 
 #include "kernels/row_source.h"
 
@@ -291,13 +291,14 @@ void loadReducedScale(CellStrip& strip)
     const int x = int(params.planeRect.x), y = int(params.planeRect.y);
     const int chromaX = int(params.chromaPlaneRect.x), chromaY = int(params.chromaPlaneRect.y);
     const int lowerRow = (row - 1 - y) & 1;
-    const int cellRow = (row - 1 - lowerRow - y) / 2,
-              cellColumn = (column - 1 - x) / 2; // counted from the crop's first
+    // Cells count from the crop's first.
+    const int cellRow = (row - 1 - lowerRow - y) / 2, cellColumn = (column - 1 - x) / 2;
     const Bounds cellRows{
         -std::min(y / 2, chromaY), std::min((planes.rows - 2 - y) >> 1, planes.rows / 2 - 1 - chromaY)};
     const Bounds cellColumns{
         -std::min(x / 2, chromaX), std::min((planes.stride - 2 - x) >> 1, planes.stride / 2 - 1 - chromaX)};
 
+    const float* const weightSets[]{params.cellWeightsA.data(), params.cellWeightsB.data()};
     Differences cells[2][2], sums[2][2]; // of each plane, upper and lower cells
     for (int i = 0; i < 2; ++i) {
         const int cell = cellRows.nearest(cellRow + i);
@@ -305,7 +306,7 @@ void loadReducedScale(CellStrip& strip)
         const Levels lower = loadLevels<2>(strip, y + 2 * cell + 1, x, cellColumn, cellColumns);
         for (int plane = 0; plane < 2; ++plane) {
             cells[plane][i] = loadDifferences(strip, plane, chromaY + cell, chromaX, cellColumn, cellColumns);
-            const float* const weights = (plane == 0 ? params.cellWeightsA : params.cellWeightsB).data() + 16;
+            const float* const weights = weightSets[plane] + 16;
             for (int j = 0; j < pairs + margin; ++j)
                 sums[plane][i][j] = weights[1] * lower.columns[1][j] + weights[0] * lower.columns[0][j] +
                                     weights[2] * upper.columns[1][j] + weights[3] * upper.columns[0][j];
@@ -315,8 +316,7 @@ void loadReducedScale(CellStrip& strip)
         const auto& [upper, lower] = cells[plane];
         const auto& [upperSums, lowerSums] = sums[plane];
         for (int j = 0; j < 2; ++j) {
-            const float* const weights =
-                (plane == 0 ? params.cellWeightsA : params.cellWeightsB).data() + 4 * (2 * lowerRow + j);
+            const float* const weights = weightSets[plane] + 4 * (2 * lowerRow + j);
             for (int i = 0; i < pairs; ++i) {
                 const float difference = std::fma(weights[3], upper[i],
                     std::fma(weights[2], upper[i + 1], std::fma(weights[1], lower[i + 1], weights[0] * lower[i])));
