@@ -223,8 +223,8 @@ constexpr LaneFactors spread(const Factors& across, const Factors& down = ones)
     return factors;
 }
 
-template <class Step, int lanes>
-void runLanes(const float* input, const float* factors, int factorStride, float* output)
+template <class Step, int lanes, class Input>
+void runLanes(const Input* input, const float* factors, int factorStride, float* output)
 {
     for (int lane = 0; lane < lanes; ++lane) {
         float x[Step::inputs], f[Step::inputs], y[Step::outputs];
@@ -235,6 +235,14 @@ void runLanes(const float* input, const float* factors, int factorStride, float*
     }
 }
 
+template <int size>
+bool isZero(const int16_t* coefficients)
+{
+    int16_t any = 0;
+    for (int i = 0; i < size; ++i) any |= coefficients[i];
+    return any == 0;
+}
+
 // Transforms both blocks of a pair; the result has their rows side by side. The lowest four vertical frequencies go
 // through First, the others through Others.
 template <class First, class Others, class Down>
@@ -243,8 +251,13 @@ void transformPair(const int16_t* coefficients, const LaneFactors& across, const
     constexpr int columns = First::inputs, width = First::outputs, rows = Down::inputs;
     alignas(32) float spectrum[(rows + 3) / 4 * 4][2 * width];
     for (int group = 0; group < (rows + 3) / 4; ++group) {
-        alignas(32) float input[columns * pairLanes], output[width * pairLanes];
-        for (int i = 0; i < columns * pairLanes; ++i) input[i] = coefficients[group * columns * pairLanes + i];
+        const int16_t* input = coefficients + group * columns * pairLanes;
+        float(*lines)[2 * width] = spectrum + group * 4;
+        if (group > 0 && isZero<columns * pairLanes>(input)) {
+            std::fill_n(lines[0], 4 * 2 * width, 0.0f);
+            continue;
+        }
+        alignas(32) float output[width * pairLanes];
         const float* factors = across[group * columns].data();
         if (group == 0)
             runLanes<First, pairLanes>(input, factors, pairLanes, output);
@@ -252,7 +265,7 @@ void transformPair(const int16_t* coefficients, const LaneFactors& across, const
             runLanes<Others, pairLanes>(input, factors, pairLanes, output);
         for (int x = 0; x < width; ++x)
             for (int lane = 0; lane < pairLanes; ++lane)
-                spectrum[group * 4 + lane % 4][lane / 4 * width + x] = output[x * pairLanes + lane];
+                lines[lane % 4][lane / 4 * width + x] = output[x * pairLanes + lane];
     }
     runLanes<Down, 2 * width>(spectrum[0], down.data(), 0, samples);
 }

@@ -100,7 +100,7 @@ constexpr BlockCoding blockCoding = layoutVariant == 0 ? threePlaneCoding(scaleI
 // Both blocks of a shape: levels as coded, and what stands where a level is zero. That is the dither, and at the DC's
 // place the finished DC.
 struct CoefficientPair {
-    alignas(32) int16_t levels[maxPairSize + 1];
+    alignas(32) int16_t levels[maxPairSize + 1]{};
     alignas(32) int16_t others[maxPairSize]{};
     alignas(32) uint32_t factors[maxPairSize]{};
     alignas(32) int16_t values[maxPairSize];
@@ -121,8 +121,6 @@ struct ShapedPair : CoefficientPair {
                     factors[pairPosition(shape, block, u, v)] = blockFactors[shape.rows * u + v];
     }
 
-    void clearLevels() { std::fill_n(levels, pairSize(shape), int16_t(0)); }
-
     template <const BlockCoding& coding>
     [[gnu::always_inline]] void read(std::array<BitReader, 4>& partitions, uint32_t block, int32_t& predictor)
     {
@@ -131,11 +129,13 @@ struct ShapedPair : CoefficientPair {
         others[block * second] = dequantise(predictor, factors[0]);
     }
 
+    // Leaves no levels behind for the next macroblock.
     void dequantiseAll()
     {
         for (size_t i = 0; i < pairSize(shape); ++i) {
-            const int16_t value = dequantise(levels[i], factors[i]), other = others[i];
-            values[i] = levels[i] != 0 ? value : other;
+            const int16_t level = levels[i], value = dequantise(level, factors[i]), other = others[i];
+            values[i] = level != 0 ? value : other;
+            levels[i] = 0;
         }
     }
 
@@ -315,8 +315,6 @@ bool decodeTile(TileDecodeJob& tile, const DequantisationBlock& factors, const u
     for (uint32_t row = 0; row < tile.heightBlocks; ++row) {
         for (uint32_t column = 0; column < tile.widthBlocks; ++column) {
             if (intact) {
-                full.clearLevels();
-                half.clearLevels();
                 if (dither.active()) dither.fill(full.others, half.others);
                 for (uint32_t block : {0, 1}) full.template read<fullCoding>(partitions, block, fullPredictor);
                 for (uint32_t block : {0, 1}) half.template read<halfCoding>(partitions, block, halfPredictors[block]);
