@@ -223,55 +223,74 @@ constexpr LaneFactors spread(const Factors& across, const Factors& down = ones)
     return factors;
 }
 
-template <class Step, int lanes, class Input>
-void runLanes(const Input* input, const float* factors, int factorStride, float* output)
+template <class Step>
+void transformAcross(
+    const float* __restrict input, const LaneFactors::value_type* __restrict factors, float* __restrict output)
 {
-    for (int lane = 0; lane < lanes; ++lane) {
+    for (int lane = 0; lane < pairLanes; ++lane) {
         float x[Step::inputs], f[Step::inputs], y[Step::outputs];
-        for (int i = 0; i < Step::inputs; ++i) x[i] = input[i * lanes + lane];
-        for (int i = 0; i < Step::inputs; ++i) f[i] = factors[i * factorStride + (factorStride ? lane : i)];
+        for (int i = 0; i < Step::inputs; ++i) x[i] = input[i * pairLanes + lane];
+        for (int i = 0; i < Step::inputs; ++i) f[i] = factors[i][lane];
         Step::run(x, f, y);
+        for (int i = 0; i < Step::outputs; ++i) output[i * pairLanes + lane] = y[i];
+    }
+}
+
+template <class Step, int lanes>
+void transformDown(const float* __restrict input, const Factors& down, float* __restrict output)
+{
+    const Factors factors = down; // its own, so that no output can change them
+    for (int lane = 0; lane < lanes; ++lane) {
+        float x[Step::inputs], y[Step::outputs];
+        for (int i = 0; i < Step::inputs; ++i) x[i] = input[i * lanes + lane];
+        Step::run(x, factors.data(), y);
         for (int i = 0; i < Step::outputs; ++i) output[i * lanes + lane] = y[i];
     }
 }
 
-template <int size>
-bool isZero(const int16_t* coefficients)
+// From the columns of both blocks to four lines, with the blocks side by side.
+template <int width>
+void turnIntoLines(const float* __restrict columns, float* __restrict lines)
 {
-    int16_t any = 0;
-    for (int i = 0; i < size; ++i) any |= coefficients[i];
-    return any == 0;
+    for (int x = 0; x < width; ++x)
+        for (int lane = 0; lane < pairLanes; ++lane)
+            lines[lane % 4 * 2 * width + lane / 4 * width + x] = columns[x * pairLanes + lane];
+}
+
+template <int size>
+bool isZero(const float* coefficients)
+{
+    int different = 0;
+    for (int i = 0; i < size; ++i) different |= coefficients[i] != 0;
+    return different == 0;
 }
 
 // Transforms both blocks of a pair; the result has their rows side by side. The lowest four vertical frequencies go
 // through First, the others through Others.
 template <class First, class Others, class Down>
-void transformPair(const int16_t* coefficients, const LaneFactors& across, const Factors& down, float* samples)
+void transformPair(const float* coefficients, const LaneFactors& across, const Factors& down, float* samples)
 {
     constexpr int columns = First::inputs, width = First::outputs, rows = Down::inputs;
     alignas(32) float spectrum[(rows + 3) / 4 * 4][2 * width];
     for (int group = 0; group < (rows + 3) / 4; ++group) {
-        const int16_t* input = coefficients + group * columns * pairLanes;
-        float(*lines)[2 * width] = spectrum + group * 4;
+        const float* input = coefficients + group * columns * pairLanes;
+        float* lines = spectrum[group * 4];
         if (group > 0 && isZero<columns * pairLanes>(input)) {
-            std::fill_n(lines[0], 4 * 2 * width, 0.0f);
+            std::fill_n(lines, 4 * 2 * width, 0.0f);
             continue;
         }
         alignas(32) float output[width * pairLanes];
-        const float* factors = across[group * columns].data();
         if (group == 0)
-            runLanes<First, pairLanes>(input, factors, pairLanes, output);
+            transformAcross<First>(input, &across[0], output);
         else
-            runLanes<Others, pairLanes>(input, factors, pairLanes, output);
-        for (int x = 0; x < width; ++x)
-            for (int lane = 0; lane < pairLanes; ++lane)
-                lines[lane % 4][lane / 4 * width + x] = output[x * pairLanes + lane];
+            transformAcross<Others>(input, &across[group * columns], output);
+        turnIntoLines<width>(output, lines);
     }
-    runLanes<Down, 2 * width>(spectrum[0], down.data(), 0, samples);
+    transformDown<Down, 2 * width>(spectrum[0], down, samples);
 }
 
 template <class First, class Others, class Down, const LaneFactors& across, const Factors& down>
-void fullPlane(const int16_t* coefficients, uint16_t* samples, ptrdiff_t stride)
+[[gnu::flatten]] void fullPlane(const float* coefficients, uint16_t* samples, ptrdiff_t stride)
 {
     constexpr int width = 2 * First::outputs;
     alignas(32) float values[Down::outputs * width];
@@ -282,15 +301,15 @@ void fullPlane(const int16_t* coefficients, uint16_t* samples, ptrdiff_t stride)
 }
 
 template <class First, class Others, class Down, const LaneFactors& across, const Factors& down>
-void halfPlane(const int16_t* coefficients, int16_t* plane1, int16_t* plane2, ptrdiff_t stride)
+[[gnu::flatten]] void halfPlane(const float* coefficients, int16_t* plane1, int16_t* plane2, ptrdiff_t stride)
 {
     constexpr int width = First::outputs;
     alignas(32) float values[Down::outputs * 2 * width];
     alignas(32) int16_t rounded[Down::outputs * 2 * width];
     transformPair<First, Others, Down>(coefficients, across, down, values);
     for (int i = 0; i < Down::outputs * 2 * width; ++i) {
-        const int magnitude = int(std::fabs(values[i]) + 0.5f); // halves go away from zero
-        rounded[i] = int16_t(std::clamp(values[i] < 0 ? -magnitude : magnitude, -2048, 2047));
+        const float away = values[i] + std::copysign(0.5f, values[i]); // halves go away from zero
+        rounded[i] = int16_t(std::clamp(int(away), -2048, 2047));
     }
     for (int y = 0; y < Down::outputs; ++y) {
         std::copy_n(rounded + 2 * y * width, width, plane1 + y * stride);

@@ -103,12 +103,13 @@ struct CoefficientPair {
     alignas(32) int16_t levels[maxPairSize + 1]{};
     alignas(32) int16_t others[maxPairSize]{};
     alignas(32) uint32_t factors[maxPairSize]{};
-    alignas(32) int16_t values[maxPairSize];
+    alignas(32) float values[maxPairSize];
 };
 
-int16_t dequantise(int32_t level, uint32_t factor)
+// The result has 16 bits; a product that needs more wraps.
+int32_t dequantise(int32_t level, uint32_t factor)
 {
-    return int16_t((uint32_t(level) * factor + 32768) >> 16);
+    return int32_t(uint32_t(level) * factor + 32768) >> 16;
 }
 
 template <BlockSize shape>
@@ -126,17 +127,22 @@ struct ShapedPair : CoefficientPair {
     {
         constexpr size_t second = pairPosition(shape, 1, 0, 0);
         predictor = readBlock<coding>(partitions, predictor, levels + block * second);
-        others[block * second] = dequantise(predictor, factors[0]);
+        others[block * second] = int16_t(dequantise(predictor, factors[0]));
     }
 
     // Leaves no levels behind for the next macroblock.
     void dequantiseAll()
     {
         for (size_t i = 0; i < pairSize(shape); ++i) {
-            const int16_t level = levels[i], value = dequantise(level, factors[i]), other = others[i];
-            values[i] = level != 0 ? value : other;
+            const int32_t level = levels[i], value = dequantise(level, factors[i]), other = others[i];
+            values[i] = float(level != 0 ? value : other);
             levels[i] = 0;
         }
+    }
+
+    int16_t coefficient(uint32_t block, uint32_t u, uint32_t v) const
+    {
+        return int16_t(values[pairPosition(shape, block, u, v)]);
     }
 
     // In the order in which back-ends take coefficients.
@@ -144,7 +150,7 @@ struct ShapedPair : CoefficientPair {
     Sample* copyBlock(uint32_t block, Sample* output) const
     {
         for (uint32_t u = 0; u < shape.columns; ++u)
-            for (uint32_t v = 0; v < shape.rows; ++v) *output++ = Sample(values[pairPosition(shape, block, u, v)]);
+            for (uint32_t v = 0; v < shape.rows; ++v) *output++ = Sample(coefficient(block, u, v));
         return output;
     }
 };
@@ -215,12 +221,10 @@ public:
     {
         uint16_t* record = at(row, column);
         if constexpr (layoutVariant == 0 && scaleIndex == 3) {
-            constexpr BlockShapes shapes = blockShapes(0, 3);
             for (uint32_t block : {0, 1}) {
-                record[block] = uint16_t(full.values[pairPosition(shapes.full, block, 0, 0)]);
+                record[block] = uint16_t(full.coefficient(block, 0, 0));
                 for (uint32_t i = 0; i < eighthFrequencies.size(); ++i)
-                    record[2 + 5 * block + i] =
-                        uint16_t(half.values[pairPosition(shapes.half, block, eighthFrequencies[i], 0)]);
+                    record[2 + 5 * block + i] = uint16_t(half.coefficient(block, eighthFrequencies[i], 0));
             }
         } else {
             for (uint32_t block : {0, 1}) record = full.copyBlock(block, record);
@@ -249,7 +253,7 @@ public:
         uint16_t* plane0 = fullAt(row, column);
         for (uint32_t block : {0, 1}) {
             if constexpr (scaleIndex == 3)
-                plane0[block * 64] = uint16_t(full.values[pairPosition(blockShapes(0, 3).full, block, 0, 0)]);
+                plane0[block * 64] = uint16_t(full.coefficient(block, 0, 0));
             else
                 full.copyBlock(block, plane0 + block * 64);
             half.copyBlock(block, halfAt(block, row, column));

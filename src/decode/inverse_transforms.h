@@ -1,4 +1,5 @@
-// Inverse transforms: from the coefficients of a macroblock to its samples, for each layout variant and scale.
+// Inverse transforms: from the coefficients of a macroblock, which are whole numbers, to its samples, for each layout
+// variant and scale.
 
 #pragma once
 
@@ -9,11 +10,11 @@
 namespace zelk {
 
 // Both blocks of the full-size plane, side by side, as 0 to 4095.
-using FullPlaneTransform = void (*)(const int16_t* coefficients, uint16_t* samples, ptrdiff_t stride);
+using FullPlaneTransform = void (*)(const float* coefficients, uint16_t* samples, ptrdiff_t stride);
 extern const std::array<std::array<FullPlaneTransform, 4>, 4> fullPlaneTransforms; // [layout variant][scale index]
 
 // One block of each half-size plane, as -2048 to 2047.
-using HalfPlaneTransform = void (*)(const int16_t* coefficients, int16_t* plane1, int16_t* plane2, ptrdiff_t stride);
+using HalfPlaneTransform = void (*)(const float* coefficients, int16_t* plane1, int16_t* plane2, ptrdiff_t stride);
 extern const std::array<std::array<HalfPlaneTransform, 4>, 4> halfPlaneTransforms;
 
 } // namespace zelk

@@ -149,8 +149,8 @@ void transformMacroblock(
     const TileDecodeJob& tile, size_t row, size_t column, const std::array<const int16_t*, 4>& blocks)
 {
     constexpr BlockShapes shapes = blockShapes(variant, scaleIndex);
-    int16_t full[maxPairSize]{}, half[maxPairSize]{};
-    const auto fill = [](int16_t* pair, BlockSize shape, size_t block, const int16_t* coefficients) {
+    float full[maxPairSize]{}, half[maxPairSize]{};
+    const auto fill = [](float* pair, BlockSize shape, size_t block, const int16_t* coefficients) {
         for (size_t i = 0; i < shape.columns * shape.rows; ++i)
             pair[pairPosition(shape, block, i / shape.rows, i % shape.rows)] = coefficients[i];
     };
