@@ -13,8 +13,10 @@ struct DitherPlan;
 
 class TileDither {
 public:
+    static constexpr size_t maxOutputs = 20; // of the generator for one macroblock, eight bytes each
+
     TileDither(
-        uint32_t layoutVariant, uint32_t scaleIndex, const DitherAmplitudeTable& amplitudes, uint64_t (&state)[2]);
+        uint32_t layoutVariant, uint32_t scaleIndex, const DitherAmplitudeTable& amplitudes, const uint64_t (&seed)[2]);
 
     // False when all noise is zero.
     bool active() const { return active_; }
@@ -23,12 +25,15 @@ public:
     void fill(int16_t* full, int16_t* half);
 
 private:
-    uint64_t next();
+    uint64_t step();
+    void drawOutputs();
 
     const DitherPlan& plan_;
-    uint64_t (&state_)[2];
+    uint64_t state_[2];
     bool active_ = false;
-    alignas(32) int32_t amplitudes_[160]{}; // of each byte that the generator gives for a macroblock
+    alignas(32) uint64_t outputs_[maxOutputs]{};
+    alignas(32) int16_t amplitudes_[maxOutputs * 8]{}; // for each byte of the outputs
+    alignas(32) int16_t scales_[maxOutputs * 8]{};
 };
 
 } // namespace zelk

@@ -9,20 +9,18 @@
 
 namespace zelk {
 
-constexpr size_t maxOutputs = 20;
-
 struct DitherPlan {
     struct Placement {
         uint16_t source; // byte of all outputs for a macroblock
         uint16_t position;
     };
     struct Placements {
-        std::array<Placement, 144> list{};
-        size_t count = 0;
+        std::array<Placement, 144> single{}, fours{}; // four neighbours that come from four neighbours move at once
+        size_t singleCount = 0, foursCount = 0;
     };
 
     size_t outputs = 0;
-    std::array<uint8_t, maxOutputs> amplitudeRows{};
+    std::array<uint8_t, TileDither::maxOutputs> amplitudeRows{};
     Placements full, half;
 };
 
@@ -68,11 +66,22 @@ template <size_t columns, size_t rows>
 constexpr void place(DitherPlan::Placements& placements, BlockSize shape, size_t block,
     const NoiseMap<columns, rows>& map, size_t firstOutput)
 {
-    for (size_t u = 0; u < std::min<size_t>(columns, shape.columns); ++u)
-        for (size_t v = 0; v < std::min<size_t>(rows, shape.rows); ++v)
-            if (map[u][v] != none)
-                placements.list[placements.count++] = {
-                    uint16_t(firstOutput * 8 + map[u][v]), uint16_t(pairPosition(shape, block, u, v))};
+    const size_t usedRows = std::min<size_t>(rows, shape.rows);
+    for (size_t u = 0; u < std::min<size_t>(columns, shape.columns); ++u) {
+        for (size_t v = 0; v < usedRows; ++v) {
+            const auto follows = [&](size_t i) { return map[u][v + i] == map[u][v] + i && map[u][v] != none; };
+            const bool isFour = v % 4 == 0 && v + 4 <= usedRows && follows(1) && follows(2) && follows(3);
+            if (map[u][v] == none) continue;
+            const DitherPlan::Placement placement{
+                uint16_t(firstOutput * 8 + map[u][v]), uint16_t(pairPosition(shape, block, u, v))};
+            if (isFour) {
+                placements.fours[placements.foursCount++] = placement;
+                v += 3;
+            } else {
+                placements.single[placements.singleCount++] = placement;
+            }
+        }
+    }
 }
 
 constexpr DitherPlan threePlanes(uint32_t scaleIndex)
@@ -125,26 +134,30 @@ constexpr std::array<std::array<DitherPlan, 4>, 4> plans{{
 
 void scatter(const DitherPlan::Placements& placements, const int16_t* noise, int16_t* coefficients)
 {
-    for (size_t i = 0; i < placements.count; ++i)
-        coefficients[placements.list[i].position] = noise[placements.list[i].source];
+    for (size_t i = 0; i < placements.foursCount; ++i)
+        std::memcpy(coefficients + placements.fours[i].position, noise + placements.fours[i].source, 8);
+    for (size_t i = 0; i < placements.singleCount; ++i)
+        coefficients[placements.single[i].position] = noise[placements.single[i].source];
 }
 
 } // namespace
 
 TileDither::TileDither(
-    uint32_t layoutVariant, uint32_t scaleIndex, const DitherAmplitudeTable& amplitudes, uint64_t (&state)[2])
-    : plan_(plans[layoutVariant][scaleIndex]), state_(state)
+    uint32_t layoutVariant, uint32_t scaleIndex, const DitherAmplitudeTable& amplitudes, const uint64_t (&seed)[2])
+    : plan_(plans[layoutVariant][scaleIndex]), state_{seed[0], seed[1]}
 {
-    next();
     for (size_t i = 0; i < plan_.outputs * 8; ++i) {
         const uint8_t row = plan_.amplitudeRows[i / 8];
-        amplitudes_[i] = amplitudes[row][i % 8] * (row == halfPlaneRow ? 16 : 32);
+        amplitudes_[i] = amplitudes[row][i % 8];
+        scales_[i] = row == halfPlaneRow ? 16 : 32;
         active_ |= amplitudes_[i] != 0;
     }
+    step();
+    drawOutputs();
 }
 
 // xoroshiro128+
-uint64_t TileDither::next()
+uint64_t TileDither::step()
 {
     const uint64_t output = state_[0] + state_[1], mixed = state_[0] ^ state_[1];
     state_[0] = std::rotl(state_[0], 55) ^ mixed ^ (mixed << 14);
@@ -152,24 +165,27 @@ uint64_t TileDither::next()
     return output;
 }
 
+void TileDither::drawOutputs()
+{
+    for (size_t i = 0; i < plan_.outputs; ++i) outputs_[i] = step();
+}
+
 void TileDither::fill(int16_t* full, int16_t* half)
 {
-    uint64_t outputs[maxOutputs]{};
-    for (size_t i = 0; i < plan_.outputs; ++i) outputs[i] = next();
-    uint8_t bytes[sizeof(outputs)];
-    std::memcpy(bytes, outputs, sizeof(bytes));
-
-    alignas(32) int16_t noise[sizeof(bytes)];
-    for (size_t i = 0; i < sizeof(bytes); ++i) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(outputs_);
+    alignas(32) int16_t noise[sizeof(outputs_)];
+    for (size_t i = 0; i < sizeof(outputs_); ++i) {
         uint8_t magnitude = bytes[i] & 63; // folded to 0..26
         magnitude -= magnitude > 57 ? 57 : 0;
         magnitude -= magnitude > 45 ? 45 : 0;
         magnitude -= magnitude >= 27 ? 27 : 0;
-        const int32_t value = bytes[i] < 128 ? magnitude : -magnitude;
-        noise[i] = int16_t((value * amplitudes_[i] + 16384) >> 15);
+        const int8_t value = int8_t(bytes[i] < 128 ? magnitude : -magnitude);
+        const int16_t scaled = int16_t(value * scales_[i]);
+        noise[i] = int16_t(((scaled * amplitudes_[i] >> 14) + 1) >> 1); // the rounding that vector multiplications have
     }
     scatter(plan_.full, noise, full);
     scatter(plan_.half, noise, half);
+    drawOutputs(); // for the next macroblock, so that the processor does it beside other work
 }
 
 } // namespace zelk
