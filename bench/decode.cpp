@@ -27,6 +27,7 @@ void decode(benchmark::State& state, const Bytes& frame, uint32_t scaleIndex, ze
     FramePlanes planes;
     for (auto _ : state) planes = decodeFrame(frame, scaleIndex, true, decoder, std::move(planes));
     state.SetBytesProcessed(int64_t(state.iterations() * frame.size()));
+    state.counters["frameBytes"] = double(frame.size());
 }
 
 } // namespace
@@ -48,5 +49,4 @@ int main(int argc, char** argv)
     }
     benchmark::Initialize(&argc, argv);
     benchmark::RunSpecifiedBenchmarks();
-    for (const Bytes& frame : frames) printf("%.2f MB\n", frame.size() / 1e6);
 }

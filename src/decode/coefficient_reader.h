@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "decode/coefficient_pair.h"
+#include "decode/block_coding.h"
 #include "decode/symbol_tables.h"
 
 #include <array>
@@ -74,18 +74,6 @@ private:
     uint64_t end_ = 0;
     uint64_t cache_ = 0; // the next bit is the highest
     uint64_t bits_ = 0;  // valid ones in the cache
-};
-
-// How the blocks of one plane are coded, as a decoder at some scale sees it. A coefficient's place in coding order, its
-// index, also decides which partition the next symbol comes from.
-struct BlockCoding {
-    static constexpr uint32_t maxCoefficients = 144;
-
-    uint32_t last = 0;                                 // index of the last coefficient that is read
-    uint32_t partitions = 1;                           // that hold symbols up to there
-    std::array<uint32_t, 4> partitionEnds{};           // the last index of each
-    bool endsByCodeOnly = false;                       // and indices wrap around, which only damaged data shows
-    std::array<uint16_t, maxCoefficients> positions{}; // in a coefficient pair, for the first block
 };
 
 constexpr uint32_t blockEnd = 1 << 10; // an index beyond every block

@@ -11,12 +11,10 @@ namespace zelk {
 
 struct Symbol {
     uint16_t bits = 0;
+
     constexpr uint32_t run() const { return bits & 15; }
     constexpr uint32_t size() const { return bits >> 4 & 15; }
-    constexpr uint32_t length() const
-    {
-        return bits >> 8;
-    } // of the code without the level bits; 0 when no code begins so
+    constexpr uint32_t length() const { return bits >> 8; } // of the code alone; 0 when no code begins so
 };
 
 // The first table covers codes of up to 10 bits. Longer ones begin with seven ones, and none has more than 18 bits.

@@ -1,5 +1,5 @@
-// What a tile decoder receives for one tile: where its compressed bytes lie, where its samples go, and the state of
-// its noise generator.
+// What a tile decoder receives for one tile: where its compressed bytes lie, where its samples go, and the seed of
+// its noise.
 
 #pragma once
 
@@ -38,6 +38,6 @@ struct TileDecodeJob {
 
 // Decodes one tile of the frame whose buffer begins at `frame`. False: a block ran past its partition, and the tile is
 // complete only up to there.
-using TileDecoder = bool (*)(TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame);
+using TileDecoder = bool (*)(const TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame);
 
 } // namespace zelk

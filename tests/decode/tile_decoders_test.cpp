@@ -166,7 +166,7 @@ void transformMacroblock(
 }
 
 template <uint32_t variant, uint32_t scaleIndex>
-bool decodeThroughRecords(TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
+bool decodeThroughRecords(const TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
 {
     constexpr size_t size = InterleavedBlockSamples[variant][scaleIndex];
     constexpr BlockShapes shapes = blockShapes(variant, scaleIndex);
@@ -198,7 +198,7 @@ bool decodeThroughRecords(TileDecodeJob& tile, const DequantisationBlock& factor
 }
 
 template <uint32_t scaleIndex>
-bool decodeThroughPlanes(TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
+bool decodeThroughPlanes(const TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
 {
     std::vector<int16_t> plane0(size_t(tile.heightBlocks) * 8 * tile.frameWidth);
     std::vector<int16_t> plane1(size_t(tile.heightBlocks) * tile.blocksPerRow * 32), plane2 = plane1;

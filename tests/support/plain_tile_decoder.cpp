@@ -157,7 +157,7 @@ struct PlainBlock {
 };
 
 template <uint32_t scaleIndex>
-bool decodeTile(TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
+bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
 {
     const uint32_t variant = tile.header->layoutVariant;
     const ScaledBlock scaled = MacroblockScaleTable[variant][scaleIndex];
