@@ -23,7 +23,7 @@ ProcessingKey keyForGamma(uint32_t gamma)
     return key;
 }
 
-/// The baseline: one power for each entry of the output curve. Simple code needs four of them for the dearest gamma.
+// The baseline: one power for each entry of the output curve. Simple code needs four of them for the dearest gamma.
 void onePowerEach(benchmark::State& state)
 {
     std::vector<float> values(outputLutSize);
@@ -47,7 +47,7 @@ void build(benchmark::State& state)
 }
 BENCHMARK(build)->DenseRange(0, gammaNames.size() - 1)->Unit(benchmark::kMicrosecond);
 
-/// Each look-up asks for the key that was used longest ago, the last that the search comes to.
+// Each look-up asks for the key that was used longest ago, the last that the search comes to.
 void findInFullCache(benchmark::State& state)
 {
     ProcessingKey key = keyForGamma(filmGamma);

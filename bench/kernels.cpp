@@ -18,7 +18,7 @@ namespace {
 constexpr uint32_t width = 3840, height = 2160, stride = width + 32, rows = height + 32, bandRows = 8;
 constexpr uint32_t lutSize = 33;
 
-/// A soft picture with some noise, as a camera gives it.
+// A soft picture with some noise, as a camera gives it.
 struct Frame {
     std::vector<uint16_t> plane0;
     std::vector<int16_t> plane1, plane2;

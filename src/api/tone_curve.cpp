@@ -10,7 +10,7 @@
 namespace zelk {
 namespace {
 
-/// What the custom gamma answers. The white level is the caller's to set before he evaluates the curve.
+// What the custom gamma answers. The white level is the caller's to set before he evaluates the curve.
 constexpr ToneCurveSettings customSettings = {{.contrast = 1,
     .saturation = 1,
     .midpoint = 0.40900773f,

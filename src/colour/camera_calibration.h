@@ -12,13 +12,13 @@
 
 namespace zelk {
 
-/// The constants of one analog gain. The input curve leads to linear 16-bit sensor values.
+// The constants of one analog gain. The input curve leads to linear 16-bit sensor values.
 struct AnalogGainEntry {
-    float analogGain; ///< linear
+    float analogGain; // linear
     uint32_t reconstructionLevel;
-    float curveLinearSlope; ///< below the threshold
+    float curveLinearSlope; // below the threshold
     float curveLinearOffset;
-    float curveQuadratic2; ///< from the threshold on
+    float curveQuadratic2; // from the threshold on
     float curveQuadratic1;
     float curveQuadratic0;
     int32_t curveThreshold;
@@ -26,9 +26,9 @@ struct AnalogGainEntry {
 };
 
 struct IsoLevelEntry {
-    float exposureRatio; ///< to the base ISO
+    float exposureRatio; // to the base ISO
     uint32_t iso;
-    float middleGreyCode; ///< sensor code of 18 % grey
+    float middleGreyCode; // sensor code of 18 % grey
 };
 
 struct GammaSaturationEntry {
@@ -46,39 +46,39 @@ struct ToneDefaults {
     float shoulderShape;
 };
 
-/// The constants of a sensor in one generation of the colour science.
+// The constants of a sensor in one generation of the colour science.
 struct ColourScienceData {
-    uint16_t version; ///< the generation
+    uint16_t version; // the generation
     uint32_t reconstructionMode;
-    float filmWhiteCode; ///< film codes are on a scale of 1024
+    float filmWhiteCode; // film codes are on a scale of 1024
     uint32_t filmReferenceIso;
     float filmIsoExponent;
-    int32_t outputBlackLevel; ///< at blackLevelBitDepth bits
+    int32_t outputBlackLevel; // at blackLevelBitDepth bits
     int32_t inputBlackLevel;
     int32_t filmBlackCode;
     int32_t filmMiddleGreyCode;
     int32_t blackLevelBitDepth;
-    float filmClipExposure; ///< of white relative to 18 % grey at ISO 1600, divided by 64
+    float filmClipExposure; // of white relative to 18 % grey at ISO 1600, divided by 64
     ToneDefaults toneDefaults;
     std::span<const GammaSaturationEntry> gammaSaturations;
     float gamutCompressionThreshold;
     int32_t gamutMeasureLevel;
     int32_t gamutMeasureLevelBitDepth;
     float gamutCompressionLimit;
-    bool asShotWhiteBalanceApplied; ///< the sensor data carries it already
+    bool asShotWhiteBalanceApplied; // the sensor data carries it already
     bool whiteBalanceEditable;
     bool isoEditable;
     std::span<const AnalogGainEntry> analogGains;
     std::span<const IsoLevelEntry> isoLevels;
-    uint32_t clipLevel; ///< on 16 bits
+    uint32_t clipLevel; // on 16 bits
 };
 
-/// The camera's colours under two illuminants; values for other temperatures are interpolated in 1 / K.
+// The camera's colours under two illuminants; values for other temperatures are interpolated in 1 / K.
 struct IlluminantCalibration {
     std::array<uint16_t, 2> calibrationKelvin;
-    std::array<uint16_t, 2> matrixKelvin; ///< range of temperatures for the forward matrices
-    std::array<Matrix3, 2> colourMatrix;  ///< CIE XYZ to camera
-    std::array<Matrix3, 2> forwardMatrix; ///< white-balanced camera to CIE XYZ under D65
+    std::array<uint16_t, 2> matrixKelvin; // range of temperatures for the forward matrices
+    std::array<Matrix3, 2> colourMatrix;  // CIE XYZ to camera
+    std::array<Matrix3, 2> forwardMatrix; // white-balanced camera to CIE XYZ under D65
     float gainScale;
 };
 
@@ -89,17 +89,17 @@ struct ColourScienceRecord {
 };
 
 struct CalibrationVariantRow {
-    uint32_t variantNumber; ///< counted from 1
+    uint32_t variantNumber; // counted from 1
     std::span<const ColourScienceRecord> records;
     bool chromaRollOff;
 };
 
-/// An ISO value and the analog gain at which the camera offers it.
+// An ISO value and the analog gain at which the camera offers it.
 struct IsoEntry {
     uint32_t iso;
-    int32_t gainIndex;        ///< in sixths of a stop above the model's base
-    uint64_t analogGainIndex; ///< in ColourScienceData::analogGains
-    uint64_t isoLevelIndex;   ///< in ColourScienceData::isoLevels
+    int32_t gainIndex;        // in sixths of a stop above the model's base
+    uint64_t analogGainIndex; // in ColourScienceData::analogGains
+    uint64_t isoLevelIndex;   // in ColourScienceData::isoLevels
 };
 
 using IsoTable = std::span<const IsoEntry>;
@@ -107,12 +107,12 @@ using IsoTable = std::span<const IsoEntry>;
 struct CameraCalibrationTable {
     uint32_t modelId;
     std::span<const CalibrationVariantRow> variantRows;
-    std::span<const IsoTable> isoTables; ///< one for each range of analog gains
-    uint64_t isoValueCount;              ///< distinct values in all tables
+    std::span<const IsoTable> isoTables; // one for each range of analog gains
+    uint64_t isoValueCount;              // distinct values in all tables
     int32_t isoGainIndexBase;
 };
 
-/// A camera in one generation of the colour science. The pointers are set, to constant data, when found is true.
+// A camera in one generation of the colour science. The pointers are set, to constant data, when found is true.
 struct CameraCalibration {
     const CameraCalibrationTable* table = nullptr;
     const CalibrationVariantRow* variantRow = nullptr;
@@ -127,34 +127,34 @@ struct CameraCalibration {
 
 extern const std::array<CameraCalibrationTable, 43> cameraCalibrationTables;
 
-/// Null for an unknown model.
+// Null for an unknown model.
 const CameraCalibrationTable* cameraCalibrationTable(uint32_t modelId);
 
-/// The variant counts from 1.
+// The variant counts from 1.
 CameraCalibration findCameraCalibration(
     uint32_t modelId, uint32_t calibrationVariant, uint32_t colourScienceGeneration);
 
-/// Null when no entry has the gain to within 0.001.
+// Null when no entry has the gain to within 0.001.
 const AnalogGainEntry* findAnalogGainEntry(const ColourScienceData& data, float analogGain);
 
-/// Leaves the saturation as it is and answers false when the camera has none for the gamma.
+// Leaves the saturation as it is and answers false when the camera has none for the gamma.
 bool findGammaSaturation(float& saturation, const ColourScienceData& data, uint32_t gamma);
 
-/// The index by which ISO entries name an analog gain.
+// The index by which ISO entries name an analog gain.
 int32_t gainIndexOf(const CameraCalibrationTable& table, float analogGain);
 
-/// The analog gain that an ISO entry belongs to.
+// The analog gain that an ISO entry belongs to.
 float analogGainOf(const CameraCalibrationTable& table, const IsoEntry& entry);
 
-/// The first entry of an ISO value, at any analog gain or at the given one; null without one.
+// The first entry of an ISO value, at any analog gain or at the given one; null without one.
 const IsoEntry* findIsoEntry(const CameraCalibrationTable& table, uint32_t iso);
 const IsoEntry* findIsoEntryForGain(const CameraCalibrationTable& table, uint32_t iso, float analogGain);
 
-/// The number of ISO values offered at an analog gain.
+// The number of ISO values offered at an analog gain.
 size_t countIsoValues(const CameraCalibrationTable& table, float analogGain);
 
-/// Writes the ISO values offered at an analog gain, in ascending order, and returns how many. If they don't all fit,
-/// those written are the first of the tables, not the smallest.
+// Writes the ISO values offered at an analog gain, in ascending order, and returns how many. If they don't all fit,
+// those written are the first of the tables, not the smallest.
 size_t listIsoValues(const CameraCalibrationTable& table, std::span<uint32_t> values, float analogGain);
 
 } // namespace zelk

@@ -18,7 +18,7 @@ struct NamedIndex {
     constexpr NamedIndex(const char* name, uint32_t index) : hash(hashFnv1a(name)), index(index) {}
 };
 
-/// The camera types as clips record them.
+// The camera types as clips record them.
 constexpr NamedIndex cameraTypes[] = {{"Corvantine Camera 00", 0}, {"Corvantine Camera 01", 1},
     {"Corvantine Camera 02", 2}, {"Corvantine Camera 03", 3}, {"Corvantine Camera 04", 4}, {"Corvantine Camera 05", 5},
     {"Corvantine Camera 06", 6}, {"Corvantine Camera 07", 7}, {"Corvantine Camera 07 B", 7},

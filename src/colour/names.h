@@ -10,20 +10,20 @@
 
 namespace zelk {
 
-/// Indexed by ProcessingKey::gamma.
+// Indexed by ProcessingKey::gamma.
 inline constexpr std::array<const char*, 16> gammaNames = {"Corvantine Film", "Corvantine Video",
     "Corvantine Extended Video", "Corvantine Custom", "Linear", "Rec.2100 Hybrid Log Gamma", "Rec.2100 ST2084 (PQ)",
     "Rec.709", "ACEScct", "V-Log", "Canon Log2", "ARRI LogC3", "N-Log", "Meridian Intermediate", "L-Log", "ARRI LogC4"};
 
-/// The gammas that are more than a published curve.
+// The gammas that are more than a published curve.
 enum Gamma : uint32_t { filmGamma, videoGamma, extendedVideoGamma, customGamma };
 
-/// Indexed by ProcessingKey::gamut.
+// Indexed by ProcessingKey::gamut.
 inline constexpr std::array<const char*, 14> gamutNames = {"Corvantine", "Rec.709", "Rec.2020", "DCI-P3 D65",
     "DCI-P3 Theater", "ACES AP0", "ACES AP1", "CIE 1931 XYZ D65", "CIE 1931 XYZ D50 (PCS)", "V-Gamut",
     "Canon Cinema Gamut", "ARRI Wide Gamut 3", "Meridian Wide Gamut", "ARRI Wide Gamut 4"};
 
-/// The gamuts with rules of their own.
+// The gamuts with rules of their own.
 enum Gamut : uint32_t { nativeGamut, rec709Gamut, xyzD65Gamut = 7, xyzD50Gamut = 8 };
 
 inline constexpr std::array<const char*, 3> post3dLutModeNames = {"Embedded", "Sidecar", "Disabled"};

@@ -15,7 +15,7 @@ namespace zelk {
 namespace {
 
 constexpr int32_t videoBlackCode = 64;
-constexpr double filmToe = 0.005; ///< linear value below which film curves are straight
+constexpr double filmToe = 0.005; // linear value below which film curves are straight
 
 constexpr double videoRangeBlack = 16 / 255.0;
 constexpr double videoRangeScale = 219 / 255.0;
@@ -33,7 +33,7 @@ double hybridLogGamma(double x)
     return 0.17883277 * std::log(12 * e - 0.28466892) + 0.5599107;
 }
 
-/// Shows BT.709 video as a display of 100 cd/m2 would.
+// Shows BT.709 video as a display of 100 cd/m2 would.
 double perceptualQuantizer(double x)
 {
     const double e = 0.01 * x;
@@ -102,12 +102,12 @@ double videoGeneration5(double x)
 
 using Curve = double (*)(double);
 
-/// The gammas that are the same for every camera.
+// The gammas that are the same for every camera.
 constexpr uint32_t firstPublishedGamma = customGamma + 1;
 constexpr std::array<Curve, gammaNames.size() - firstPublishedGamma> publishedCurves = {[](double x) { return x; },
     hybridLogGamma, perceptualQuantizer, rec709, acesCct, vLog, canonLog2, logC3, nLog, intermediateLog, lLog, logC4};
 
-/// The linear value of each entry, 0.18 for a grey card.
+// The linear value of each entry, 0.18 for a grey card.
 struct LinearRamp {
     double scale;
     int32_t headroom;
@@ -116,8 +116,8 @@ struct LinearRamp {
     double operator()(int32_t entry) const { return scale * (headroom * entry - blackLevel); }
 };
 
-/// Curves bend so little over a few entries that most can be interpolated between calculated ones. Where they bend
-/// more, at black and where their pieces meet, each entry is calculated.
+// Curves bend so little over a few entries that most can be interpolated between calculated ones. Where they bend
+// more, at black and where their pieces meet, each entry is calculated.
 template <class Function>
 void sampleCurve(std::span<float, outputLutSize> lut, const LinearRamp& ramp, const Function& curve)
 {
@@ -140,7 +140,7 @@ void sampleCurve(std::span<float, outputLutSize> lut, const LinearRamp& ramp, co
     }
 }
 
-/// The constants of generation 5, with the same meaning as in FilmCurve but for linear values and natural logarithms.
+// The constants of generation 5, with the same meaning as in FilmCurve but for linear values and natural logarithms.
 constexpr FilmCurve filmFromVideoBlack = {0, 15.992304, 0.08658999, 0.00041447912, 0.5318469};
 constexpr FilmCurve filmFromLiftedBlack = {0.09246575, 8.283606, 0.08692876, 0.0054940726, 0.5300133};
 

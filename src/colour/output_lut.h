@@ -9,8 +9,8 @@
 
 namespace zelk {
 
-/// The log curve that generation 4 fits to a camera. With t = linear value / 0.18 it is blackCode + linearSlope * t
-/// near black, and logOutputOffset + logSlope * log10(logInputOffset + t) above.
+// The log curve that generation 4 fits to a camera. With t = linear value / 0.18 it is blackCode + linearSlope * t
+// near black, and logOutputOffset + logSlope * log10(logInputOffset + t) above.
 struct FilmCurve {
     double blackCode;
     double linearSlope;
@@ -21,8 +21,8 @@ struct FilmCurve {
 
 FilmCurve fitFilmCurve(const ColourScienceData& data, int32_t filmBlackCode, uint32_t iso);
 
-/// Fills the output table. Entry i stands for the sensor code headroom * i. The parameters' saturation must be set.
-/// False for an unknown gamma.
+// Fills the output table. Entry i stands for the sensor code headroom * i. The parameters' saturation must be set.
+// False for an unknown gamma.
 bool buildOutputLut(ProcessingParameters& parameters, const ColourScienceData& data, const ProcessingKey& key,
     int32_t headroom, uint32_t isoLevelIso);
 

@@ -14,7 +14,7 @@ namespace {
 
 struct ProcessingParameterCache {
     std::mutex mutex;
-    std::array<std::shared_ptr<const ProcessingParameters>, 32> entries; ///< most recently used first
+    std::array<std::shared_ptr<const ProcessingParameters>, 32> entries; // most recently used first
     uint64_t nextGeneration = 1;
 };
 

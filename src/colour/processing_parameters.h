@@ -13,12 +13,12 @@ namespace zelk {
 
 inline constexpr size_t outputLutSize = 32768;
 
-/// Decode back-ends receive the whole block, so its layout is fixed. Levels are on 16 bits.
+// Decode back-ends receive the whole block, so its layout is fixed. Levels are on 16 bits.
 struct ProcessingParameters {
     uint32_t reconstructionMode;
-    float curveLinearSlope; ///< input curve below the threshold
+    float curveLinearSlope; // input curve below the threshold
     float curveLinearOffset;
-    float curveQuadratic2; ///< input curve from the threshold on
+    float curveQuadratic2; // input curve from the threshold on
     float curveQuadratic1;
     float curveQuadratic0;
     float curveThreshold;
@@ -34,18 +34,18 @@ struct ProcessingParameters {
     float gamutMeasureFloor;
     int32_t reconstructionLevel;
     uint32_t gamut;
-    Matrix3 colourMatrix;      ///< white-balanced camera to output
-    Matrix3 compressionMatrix; ///< the same with less saturation
+    Matrix3 colourMatrix;      // white-balanced camera to output
+    Matrix3 compressionMatrix; // the same with less saturation
     std::array<float, outputLutSize> outputLut;
     float saturation;
     float headroomScale;
     uint32_t headroomShift;
-    std::array<float, outputLutSize> reservedTable; ///< always 0
+    std::array<float, outputLutSize> reservedTable; // always 0
     uint16_t colourTableVersion;
     bool gamutCompressionActive;
     bool highlightRecoveryActive;
     bool chromaRollOffActive;
-    uint64_t generation; ///< another number for every block built, never 0
+    uint64_t generation; // another number for every block built, never 0
     ProcessingKey key;
 };
 
@@ -54,13 +54,13 @@ static_assert(offsetof(ProcessingParameters, colourTableVersion) == 262312);
 static_assert(offsetof(ProcessingParameters, generation) == 262320);
 static_assert(sizeof(ProcessingParameters) == 262408);
 
-/// The setting is 1 for on, 0 for off, -1 for automatic: on from generation 5.
+// The setting is 1 for on, 0 for off, -1 for automatic: on from generation 5.
 constexpr bool isGamutCompressionEnabled(int32_t setting, uint32_t colourScienceGeneration)
 {
     return setting == 1 || (setting == -1 && colourScienceGeneration > 4);
 }
 
-/// Fills all but the reserved table, the generation and the key. False when the key can't be served.
+// Fills all but the reserved table, the generation and the key. False when the key can't be served.
 bool buildProcessingParameters(ProcessingParameters& parameters, const ProcessingKey& key);
 
 } // namespace zelk

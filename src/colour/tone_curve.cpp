@@ -39,24 +39,24 @@ double distance(Point a, Point b)
     return std::hypot(a.x - b.x, a.y - b.y);
 }
 
-/// Control points of a cubic Bezier curve, from left to right.
+// Control points of a cubic Bezier curve, from left to right.
 using Arc = std::array<Point, 4>;
 
 struct ToneCurveGeometry {
     double slope;
     Arc toe;
     Arc shoulder;
-    Point toeCorner; ///< where the line would have to turn to end at the toe's start
+    Point toeCorner; // where the line would have to turn to end at the toe's start
     Point shoulderCorner;
 };
 
-/// A value that is not a number counts as the lower limit.
+// A value that is not a number counts as the lower limit.
 double limit(double value, double low, double high)
 {
     return std::fmin(std::fmax(value, low), high);
 }
 
-/// The point of the line as far from one end of an arc as from the other.
+// The point of the line as far from one end of an arc as from the other.
 Point cornerBetween(Point left, Point right, Point outer, Point pivot, double slope)
 {
     const double chord = right.x - left.x > epsilon ? (right.y - left.y) / (right.x - left.x) : 1;
@@ -101,7 +101,7 @@ ToneCurveGeometry buildToneCurve(const ToneCurveParameters& p)
         arc(lineEnd, shoulderCorner, shoulderEnd, limit(p.shoulderShape, 0, 1)), toeCorner, shoulderCorner};
 }
 
-/// The Bezier parameter of an abscissa between the arc's ends: Newton's method, held inside the narrowing bracket.
+// The Bezier parameter of an abscissa between the arc's ends: Newton's method, held inside the narrowing bracket.
 double solveArc(const Arc& arc, double x, double t)
 {
     const double linear = 3 * (arc[1].x - arc[0].x);
@@ -125,7 +125,7 @@ double ordinate(const Arc& arc, double t)
     return arc[0].y * s * s * s + 3 * t * s * (arc[1].y * s + arc[2].y * t) + arc[3].y * t * t * t;
 }
 
-/// Fills the entries from first to end, which lie beside or below the arc.
+// Fills the entries from first to end, which lie beside or below the arc.
 void tabulateArc(std::span<float> table, size_t first, size_t end, const Arc& arc)
 {
     const double last = static_cast<double>(table.size() - 1);

@@ -11,18 +11,18 @@ namespace {
 constexpr Chromaticity d65 = {0.312717f, 0.3290312f};
 constexpr Vector3 d65ConeResponse = {0.94924355f, 1.035428f, 1.0871851f};
 
-/// The CAT02 transform from XYZ to cone responses.
+// The CAT02 transform from XYZ to cone responses.
 constexpr Matrix3 xyzToCone = {0.7328f, 0.4296f, -0.1624f, -0.7036f, 1.6975f, 0.0061f, 0.0030f, 0.0136f, 0.9834f};
 constexpr Matrix3 coneToXyz = {1.0961238f, -0.27886903f, 0.18274519f, 0.45436907f, 0.4735332f, 0.072097816f,
     -0.00962761f, -0.0056980313f, 1.0153257f};
 
-/// At Y = 1.
+// At Y = 1.
 Vector3 toXyz(Chromaticity c)
 {
     return {c.x / c.y, 1, (1 - c.x - c.y) / c.y};
 }
 
-/// The matrix for a temperature between the two of the calibration, or beyond them.
+// The matrix for a temperature between the two of the calibration, or beyond them.
 Matrix3 interpolate(const std::array<Matrix3, 2>& matrices, const std::array<uint16_t, 2>& kelvins, float kelvin)
 {
     const auto mired = [](float value) { return 1e6f / value; };
@@ -54,7 +54,7 @@ constexpr Matrix3 diagonal(const Vector3& v)
     return {v[0], 0, 0, 0, v[1], 0, 0, 0, v[2]};
 }
 
-/// From D65 to another white point.
+// From D65 to another white point.
 Matrix3 adaptationMatrix(Chromaticity white)
 {
     Vector3 gains = xyzToCone * toXyz(white);

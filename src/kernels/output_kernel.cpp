@@ -33,7 +33,7 @@ struct Call {
     uint32_t lut3dSize;
 };
 
-/// The inputs of an output row's pixels from a column on; returns how many.
+// The inputs of an output row's pixels from a column on; returns how many.
 int loadPixels(const Variant& variant, const Call& call, int outputRow, int outputColumn, PixelStrip& pixels)
 {
     const auto& [output, params, planes, rect, lut3dData, lut3dSize] = call;
@@ -73,7 +73,7 @@ Sample toSample(float value)
     return Sample(int(std::nearbyint(atMost(value > 0 ? value : 0, highest))));
 }
 
-/// From the inputs of a strip to linear values of the output gamut.
+// From the inputs of a strip to linear values of the output gamut.
 template <class Sample>
 void developLinear(const Variant& variant, const OutputKernelParams& params, PixelStrip& pixels)
 {
@@ -90,7 +90,7 @@ void developLinear(const Variant& variant, const OutputKernelParams& params, Pix
     (compress ? applyMatrix<true> : applyMatrix<false>)(params, recover ? INFINITY : 65535, pixels);
 }
 
-/// The output curve, what may follow it, and the picture.
+// The output curve, what may follow it, and the picture.
 template <class Sample>
 void finish(const Variant& variant, const Call& call, PixelStrip& pixels, const StripPlace& place)
 {

@@ -13,7 +13,7 @@ namespace zelk {
 
 struct ProcessingParameters;
 
-/// The part of plane 0 that becomes the picture, in samples at the decode scale.
+// The part of plane 0 that becomes the picture, in samples at the decode scale.
 struct OutputRect {
     uint32_t x;
     uint32_t y;
@@ -28,7 +28,7 @@ struct PlaneRect {
     uint32_t y;
 };
 
-/// Lifts a clipped channel to what the reference channel and the other channel make likely.
+// Lifts a clipped channel to what the reference channel and the other channel make likely.
 struct HighlightPass {
     uint16_t target;
     uint16_t partner;
@@ -36,24 +36,24 @@ struct HighlightPass {
     float partnerRatio;
 };
 
-/// All that kernels and plane reconstruction read of a frame's processing parameters and geometry.
+// All that kernels and plane reconstruction read of a frame's processing parameters and geometry.
 struct OutputKernelParams {
     uint32_t colourSitePhase;
-    float curveSlope; ///< input curve below the knee
+    float curveSlope; // input curve below the knee
     float curveOffset;
-    float curveQuadratic; ///< input curve from the knee on
+    float curveQuadratic; // input curve from the knee on
     float curveLinear;
     float curveConstant;
     float curveKnee;
-    float curveColourOffset; ///< value of the curve at the knee
+    float curveColourOffset; // value of the curve at the knee
     float inputBias;
-    float gradientFloor; ///< steps below it count as noise
+    float gradientFloor; // steps below it count as noise
     float saturationFactor;
     uint32_t lutShift;
     float lutScale;
-    float inputLevel0;                 ///< black before the gains
-    float inputLevel1;                 ///< black after them
-    std::array<float, 6> colourMatrix; ///< two columns; each row sums to 1
+    float inputLevel0;                 // black before the gains
+    float inputLevel1;                 // black after them
+    std::array<float, 6> colourMatrix; // two columns; each row sums to 1
     std::array<float, 6> compressionMatrix;
     std::array<float, 3> channelOffset;
     std::array<float, 3> channelGain;
@@ -61,7 +61,7 @@ struct OutputKernelParams {
     PlaneRect chromaPlaneRect;
     uint32_t colourSubsampleX;
     uint32_t colourSubsampleY;
-    uint32_t planeRows; ///< rows of plane 0; 0: no limit is known
+    uint32_t planeRows; // rows of plane 0; 0: no limit is known
     std::array<float, 20> cellWeightsA;
     std::array<float, 20> cellWeightsB;
     float highlightScale;
@@ -75,20 +75,20 @@ struct OutputKernelParams {
     uint8_t gamutCompression;
     uint8_t chromaRollOff;
     uint8_t reserved;
-    alignas(4) std::array<std::byte, 4 * 32768> outputLut; ///< 32,768 entries of u8, u16 or float
+    alignas(4) std::array<std::byte, 4 * 32768> outputLut; // 32,768 entries of u8, u16 or float
 };
 static_assert(offsetof(OutputKernelParams, planeRect) == 132 && offsetof(OutputKernelParams, cellWeightsA) == 176 &&
               offsetof(OutputKernelParams, gamutParams) == 372 && offsetof(OutputKernelParams, outputLut) == 428 &&
               sizeof(OutputKernelParams) == 131500);
 
-/// What the parameter block needs to know of a frame beside its processing parameters.
+// What the parameter block needs to know of a frame beside its processing parameters.
 struct OutputRequest {
     uint32_t layoutVariant;
     uint32_t scaleIndex;
-    uint32_t resourceFormat; ///< such as "rgba"
+    uint32_t resourceFormat; // such as "rgba"
     uint32_t lutSize;
     uint32_t anamorphicMode;
-    OutputRect rect; ///< the crop in plane 0, and the same crop in planes 1 and 2
+    OutputRect rect; // the crop in plane 0, and the same crop in planes 1 and 2
     OutputRect chromaRect;
     uint32_t planeRows;
 };
@@ -102,29 +102,29 @@ struct OutputKernelFlags {
     static constexpr uint32_t FlipVertical = 4;
     static constexpr uint32_t Post3DLut = 8;
     static constexpr uint32_t GamutCompression = 16;
-    static constexpr uint32_t ChromaRollOff = 32; ///< for the cell layouts only
+    static constexpr uint32_t ChromaRollOff = 32; // for the cell layouts only
     static constexpr uint32_t FullResolution = 64;
     static constexpr uint32_t Count = 128;
 };
 
-/// In the order of the table columns.
+// In the order of the table columns.
 constexpr std::array outputFormats{code("rgba"), code("bgra"), code("16il"), code("16al"), code("16la"), code("16pl"),
     code("f32s"), code("f32p"), code("f32a")};
 
-/// Converts the plane rows from rect.y + bandIndex * bandRows on and writes the output rows made from them, no other
-/// byte. Bands of one frame may run at the same time. Any width and any place of the rectangle will do; with an
-/// anamorphic mode bandRows is a multiple of the group's rows. Planes 1 and 2 have the size that they were decoded
-/// with, or that of plane 0 once they are reconstructed. The 3D LUT may be null for kernels without one.
+// Converts the plane rows from rect.y + bandIndex * bandRows on and writes the output rows made from them, no other
+// byte. Bands of one frame may run at the same time. Any width and any place of the rectangle will do; with an
+// anamorphic mode bandRows is a multiple of the group's rows. Planes 1 and 2 have the size that they were decoded
+// with, or that of plane 0 once they are reconstructed. The 3D LUT may be null for kernels without one.
 using OutputKernel = void (*)(uint8_t* output, const OutputKernelParams* params, const uint16_t* plane0,
     const int16_t* plane1, const int16_t* plane2, const OutputRect* rect, uint16_t planeStride, uint16_t bandIndex,
     uint16_t bandRows, const float* lut3dData, uint32_t lut3dSize);
 
-/// Element flags * 9 + format; the first table serves layout variant 0, the second all others.
+// Element flags * 9 + format; the first table serves layout variant 0, the second all others.
 using OutputKernelTable = std::array<OutputKernel, OutputKernelFlags::Count * outputFormats.size()>;
 extern const OutputKernelTable ThreePlaneKernels;
 extern const OutputKernelTable CellPlaneKernels;
 
-/// Null for a format without a kernel.
+// Null for a format without a kernel.
 OutputKernel selectOutputKernel(uint32_t layoutVariant, uint32_t resourceFormat, uint32_t scaleIndex,
     const OutputKernelParams& params, bool flip, uint32_t lutSize);
 

@@ -12,20 +12,20 @@
 namespace zelk {
 
 struct PixelLayout {
-    int samples; ///< in a pixel; 1: each channel has a plane of its own
+    int samples; // in a pixel; 1: each channel has a plane of its own
     bool blueFirst;
 };
 
-/// Where a strip goes in the picture.
+// Where a strip goes in the picture.
 struct StripPlace {
     std::byte* picture;
-    size_t planeSize; ///< in pixels
-    size_t pixel;     ///< the strip's first, counted from the start of the picture
+    size_t planeSize; // in pixels
+    size_t pixel;     // the strip's first, counted from the start of the picture
     int count;
 };
 
-/// Asks for the memory of a strip that is about to be worked on. Without it the stores wait for each line. Always
-/// inline, since the compiler drops calls of a function that only does this.
+// Asks for the memory of a strip that is about to be worked on. Without it the stores wait for each line. Always
+// inline, since the compiler drops calls of a function that only does this.
 template <class Sample>
 [[gnu::always_inline]] inline void prefetch(const PixelLayout& layout, const StripPlace& place)
 {
@@ -74,7 +74,7 @@ void packPlanes(const StripPlace& place, const Channels& channels)
     }
 }
 
-/// `channels` gives the sample of a channel, red, green and blue, and a pixel of the strip.
+// `channels` gives the sample of a channel, red, green and blue, and a pixel of the strip.
 template <class Sample, class Channels>
 void pack(const PixelLayout& layout, const StripPlace& place, const Channels& channels)
 {

@@ -23,7 +23,7 @@ std::array<float, 6> firstColumns(const Matrix3& matrix)
     return {matrix[0], matrix[1], matrix[3], matrix[4], matrix[6], matrix[7]};
 }
 
-/// Four weights of a two by two group: lower left, lower right, upper right, upper left.
+// Four weights of a two by two group: lower left, lower right, upper right, upper left.
 void setGroup(float* weights, double left, double upper)
 {
     const double right = 1 - left, lower = 1 - upper;
@@ -31,8 +31,8 @@ void setGroup(float* weights, double left, double upper)
     std::copy(std::begin(group), std::end(group), weights);
 }
 
-/// A colour sample stands dx samples left of and dy samples above the middle of its cell. For each pixel of a quad the
-/// weights of the four cells around it; then those of a cell's four samples at the colour sample's place.
+// A colour sample stands dx samples left of and dy samples above the middle of its cell. For each pixel of a quad the
+// weights of the four cells around it; then those of a cell's four samples at the colour sample's place.
 std::array<float, 20> cellWeights(double dx, double dy)
 {
     std::array<float, 20> weights;

@@ -17,14 +17,14 @@ namespace {
 constexpr int pairs = stripLength / 2;
 constexpr int margin = 8; // whole vectors for loops that reach a place or two beyond the strip
 
-/// Rows, columns or cells of a plane that may be read. What lies outside repeats the nearest one.
+// Rows, columns or cells of a plane that may be read. What lies outside repeats the nearest one.
 struct Bounds {
     int first;
     int last;
     int nearest(int place) const { return std::clamp(place, first, last); }
 };
 
-/// Copies places of `size` samples each from a row.
+// Copies places of `size` samples each from a row.
 template <int size, int count, class Sample>
 void copyPlaces(const Sample* row, int place, Bounds bounds, Sample* copy)
 {
@@ -44,7 +44,7 @@ void loadPlane(const Sample* plane, int stride, int row, int column, float* valu
     std::copy_n(samples, stripLength, values);
 }
 
-/// An output row of a group: plane rows from `first` on, counted from the group's first, with weights in 1 / 100,000.
+// An output row of a group: plane rows from `first` on, counted from the group's first, with weights in 1 / 100,000.
 struct SqueezedRow {
     int first;
     std::array<int, 8> weights;
@@ -77,16 +77,16 @@ void squeeze(const Sample* const (&rows)[8], const SqueezedRow& squeezed, int co
         values[j] = atMost(atLeast(std::nearbyint(values[j]), Limits::min()), Limits::max());
 }
 
-/// Values of a row from some column on, apart for every second column.
+// Values of a row from some column on, apart for every second column.
 template <class Value>
 struct SplitRow {
     Value columns[2][pairs + margin];
 
-    /// The first of the values at a column and every second one after it.
+    // The first of the values at a column and every second one after it.
     const Value* from(int column) const { return columns[column & 1] + column / 2; }
 };
 
-/// Joins the values of even and odd columns, from column `lead` on.
+// Joins the values of even and odd columns, from column `lead` on.
 template <class Value>
 void join(const Value (&columns)[2][pairs], int lead, Value* row)
 {
@@ -107,8 +107,8 @@ int saturate(int value)
     return std::clamp(value, -32768, 32767);
 }
 
-/// An estimate of nine bits and one step of refinement. It differs from a division in the last places, which decides
-/// how some samples are rounded.
+// An estimate of nine bits and one step of refinement. It differs from a division in the last places, which decides
+// how some samples are rounded.
 float reciprocal(int divisor)
 {
     const float value = float(divisor);
@@ -119,7 +119,7 @@ float reciprocal(int divisor)
     return std::fma(-estimate, value, 2.0f) * estimate;
 }
 
-/// Four times the colour between two sites, at the place where the guide, plane 0, stands between its values there.
+// Four times the colour between two sites, at the place where the guide, plane 0, stands between its values there.
 [[gnu::always_inline]] inline int interpolate(int guide0, int guide1, int centre, int site0, int site1, int floor)
 {
     const int between = std::clamp(centre, std::min(guide0, guide1), std::max(guide0, guide1));
@@ -133,8 +133,8 @@ float reciprocal(int divisor)
 
 using Guide = std::array<SplitRow<int16_t>, 3>; // above, at and below the strip, from one column before it on
 
-/// The rows of sites above and below the strip, from one site before it on; the same row when the strip has sites
-/// itself.
+// The rows of sites above and below the strip, from one site before it on; the same row when the strip has sites
+// itself.
 struct Sites {
     const int16_t* upper;
     const int16_t* lower;
@@ -173,7 +173,7 @@ void rebuildPlane(const Guide& guide, const Sites& sites, int floor, int16_t (&s
     }
 }
 
-/// The input curve with what the cell layouts need beside it.
+// The input curve with what the cell layouts need beside it.
 struct CellCurve : InputCurve {
     float black, floor, kneeValue;
 
@@ -195,7 +195,7 @@ struct CellCurve : InputCurve {
     }
 };
 
-/// A strip of a cell layout, from the first column of a pair on.
+// A strip of a cell layout, from the first column of a pair on.
 struct CellStrip {
     CellStrip(const OutputKernelParams& params, const DecodedPlanes& planes, int row, int column)
         : params(params), planes(planes), curve(params), row(row), column(column)
@@ -207,14 +207,14 @@ struct CellStrip {
     const CellCurve curve;
     const int row, column;
 
-    float brightness[2][pairs];     ///< of the first and the second column of each pair
-    float differences[2][2][pairs]; ///< the same of planes 1 and 2
+    float brightness[2][pairs];     // of the first and the second column of each pair
+    float differences[2][2][pairs]; // the same of planes 1 and 2
 };
 
 using Levels = SplitRow<float>;
 using Differences = std::array<float, pairs + margin>;
 
-/// `size` 1 counts in samples, 2 in cells.
+// `size` 1 counts in samples, 2 in cells.
 template <int size>
 Levels loadLevels(const CellStrip& strip, int row, int start, int place, Bounds places)
 {
@@ -238,8 +238,8 @@ Differences loadDifferences(const CellStrip& strip, int plane, int row, int star
     return differences;
 }
 
-/// At full scale a difference of plane 1 belongs to the first sample of its cell and one of plane 2 to the last. Other
-/// samples take theirs from the nearest two or four, in proportion to the brightness.
+// At full scale a difference of plane 1 belongs to the first sample of its cell and one of plane 2 to the last. Other
+// samples take theirs from the nearest two or four, in proportion to the brightness.
 void loadFullScale(CellStrip& strip)
 {
     const auto& [params, planes, curve, row, column, brightness, differences] = strip;
@@ -284,7 +284,7 @@ void loadFullScale(CellStrip& strip)
     }
 }
 
-/// At reduced scale a pixel stands near the corner where four cells meet and takes a weighted share of each.
+// At reduced scale a pixel stands near the corner where four cells meet and takes a weighted share of each.
 void loadReducedScale(CellStrip& strip)
 {
     const auto& [params, planes, curve, row, column, brightness, differences] = strip;
@@ -328,7 +328,7 @@ void loadReducedScale(CellStrip& strip)
     }
 }
 
-/// Planes 1 and 2 with the full number of rows have a sample for every two pixels.
+// Planes 1 and 2 with the full number of rows have a sample for every two pixels.
 void loadFullRows(CellStrip& strip)
 {
     for (int plane = 0; plane < 2; ++plane) {

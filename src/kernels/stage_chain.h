@@ -12,7 +12,7 @@
 
 namespace zelk {
 
-/// From (R + 2G + B) / 4, (B - G) / 2 and (R - G) / 2 in camera codes.
+// From (R + 2G + B) / 4, (B - G) / 2 and (R - G) / 2 in camera codes.
 inline void rebuildThreePlaneChannels(const OutputKernelParams& params, PixelStrip& pixels)
 {
     const InputCurve curve(params);
@@ -25,7 +25,7 @@ inline void rebuildThreePlaneChannels(const OutputKernelParams& params, PixelStr
     }
 }
 
-/// Draws the colour differences near black towards those of grey.
+// Draws the colour differences near black towards those of grey.
 inline void rollOffChroma(const OutputKernelParams& params, PixelStrip& pixels)
 {
     const float black = params.inputLevel0;
@@ -40,7 +40,7 @@ inline void rollOffChroma(const OutputKernelParams& params, PixelStrip& pixels)
     }
 }
 
-/// From (R + G + B) / 3, (B - G) / 2 and (R - G) / 2 in linear values.
+// From (R + G + B) / 3, (B - G) / 2 and (R - G) / 2 in linear values.
 template <bool fusedRed>
 void rebuildCellChannels(PixelStrip& pixels)
 {
@@ -55,7 +55,7 @@ void rebuildCellChannels(PixelStrip& pixels)
     }
 }
 
-/// Lifts clipped channels to what the others make likely.
+// Lifts clipped channels to what the others make likely.
 inline void recoverHighlights(const OutputKernelParams& params, PixelStrip& pixels)
 {
     const float scale = params.highlightScale, offset = params.highlightOffset;
@@ -75,7 +75,7 @@ inline void recoverHighlights(const OutputKernelParams& params, PixelStrip& pixe
     }
 }
 
-/// Gains, colour matrix and, for strong colours, a share of the less saturated matrix.
+// Gains, colour matrix and, for strong colours, a share of the less saturated matrix.
 template <bool compressGamut>
 void applyMatrix(const OutputKernelParams& params, float highest, PixelStrip& pixels)
 {
@@ -117,7 +117,7 @@ const Entry* outputCurve(const OutputKernelParams& params)
 
 using Places = int[3][stripLength];
 
-/// The entry of the output curve that each value falls on. Values that are no number fall on the first.
+// The entry of the output curve that each value falls on. Values that are no number fall on the first.
 inline void findEntries(const OutputKernelParams& params, const PixelStrip& pixels, Places& places)
 {
     for (int c = 0; c < 3; ++c)
@@ -135,7 +135,7 @@ inline void lookUpCurve(const OutputKernelParams& params, PixelStrip& pixels)
         for (int i = 0; i < stripLength; ++i) pixels.values[c][i] = outputCurve<float>(params)[places[c][i]];
 }
 
-/// The output curve between two entries.
+// The output curve between two entries.
 inline void interpolateCurve(const OutputKernelParams& params, PixelStrip& pixels)
 {
     const float* const curve = outputCurve<float>(params);
@@ -155,7 +155,7 @@ inline void interpolateCurve(const OutputKernelParams& params, PixelStrip& pixel
     }
 }
 
-/// Saturation, and from video range to full range.
+// Saturation, and from video range to full range.
 inline void saturate(float factor, float range, PixelStrip& pixels)
 {
     auto& [red, green, blue] = pixels.values;
@@ -167,8 +167,8 @@ inline void saturate(float factor, float range, PixelStrip& pixels)
     }
 }
 
-/// Tetrahedral interpolation in a cube of size x size x size colours, red slowest: from the colour below the pixel's
-/// own one step along each axis, the axis with the largest fraction first.
+// Tetrahedral interpolation in a cube of size x size x size colours, red slowest: from the colour below the pixel's
+// own one step along each axis, the axis with the largest fraction first.
 inline void apply3DLut(const float* lut, int size, PixelStrip& pixels)
 {
     const float scale = float(size) - 1;

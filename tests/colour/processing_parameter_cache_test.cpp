@@ -11,7 +11,7 @@
 namespace zelk {
 namespace {
 
-/// Keys of different groups and numbers need different blocks.
+// Keys of different groups and numbers need different blocks.
 ProcessingKey makeKey(uint32_t group, int16_t number)
 {
     ProcessingKey key;

@@ -75,7 +75,7 @@ TEST_F(ProcessingParametersTest, AreBuiltForEveryCameraGammaAndGamut)
     }
 }
 
-/// Every entry of every output curve that a camera can have.
+// Every entry of every output curve that a camera can have.
 TEST_F(ProcessingParametersTest, HoldExactCurves)
 {
     // Where the published pieces of a curve don't meet, one entry may take the other piece.
@@ -133,7 +133,7 @@ TEST(FilmCurve, FitsTheCamerasInputs)
     }
 }
 
-/// The codes of a grey card, from the definitions of the gammas. Video of generation 4 is on the video range.
+// The codes of a grey card, from the definitions of the gammas. Video of generation 4 is on the video range.
 TEST_F(ProcessingParametersTest, PutGreyWhereItsGammaHasIt)
 {
     const double expected[][2] = {{0.3818, 0.3835}, {0.4140, 0.4034}, {0, 0}, {0, 0}, {0.18, 0.18}, {0.2121, 0.2121},
@@ -281,7 +281,7 @@ TEST_F(ProcessingParametersTest, AreRefusedForUnknownSettings)
     EXPECT_FALSE(refused(&ProcessingKey::analogGain, 16.0f)) << "offered at other ISO values alone";
 }
 
-/// Frame metadata may hold anything. The block is built all the same.
+// Frame metadata may hold anything. The block is built all the same.
 TEST_F(ProcessingParametersTest, SurviveAnyFrameMetadata)
 {
     for (uint32_t model : {5, 7})

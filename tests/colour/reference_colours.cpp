@@ -38,7 +38,7 @@ Matrix operator*(const Matrix& a, const Matrix& b)
     return result;
 }
 
-/// Gauss-Jordan elimination.
+// Gauss-Jordan elimination.
 Matrix inverse(const Matrix& m)
 {
     Matrix left = m;

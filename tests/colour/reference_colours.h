@@ -11,23 +11,23 @@
 namespace zelk::reference {
 
 using Vector = std::array<double, 3>;
-using Matrix = std::array<Vector, 3>; ///< of rows
+using Matrix = std::array<Vector, 3>; // of rows
 
 Vector operator*(const Matrix& m, const Vector& v);
 Matrix operator*(const Matrix& a, const Matrix& b);
 Matrix inverse(const Matrix& m);
 
-/// Of a white with this temperature and tint, at Y = 1.
+// Of a white with this temperature and tint, at Y = 1.
 Vector whiteXyz(double kelvin, double tint);
 
-/// What the camera sees of a colour under light of this temperature.
+// What the camera sees of a colour under light of this temperature.
 Vector cameraResponse(const IlluminantCalibration& illuminants, double kelvin, const Vector& xyz);
 
 Vector whiteBalanceGains(const IlluminantCalibration& illuminants, double kelvin, double tint);
 
 Matrix rgbToXyz(const GamutChromaticities& gamut);
 
-/// From white-balanced camera colours to a gamut.
+// From white-balanced camera colours to a gamut.
 Matrix colourMatrix(const IlluminantCalibration& illuminants, double kelvin, uint32_t gamut);
 
 } // namespace zelk::reference

@@ -13,10 +13,10 @@ namespace zelk::reference {
 
 using Curve = std::function<double(double)>;
 
-/// The tone curve between 0 and 1.
+// The tone curve between 0 and 1.
 Curve toneCurve(const ToneCurveParameters& parameters);
 
-/// From a linear value, 0.18 for a grey card, to the code of the key's gamma on full range.
+// From a linear value, 0.18 for a grey card, to the code of the key's gamma on full range.
 Curve gammaCurve(const ColourScienceData& data, const ProcessingKey& key, uint32_t isoLevelIso);
 
 } // namespace zelk::reference

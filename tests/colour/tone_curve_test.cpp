@@ -35,7 +35,7 @@ TEST(ToneCurve, HasItsKnownShapes)
     }
 }
 
-/// Any settings, in range and beyond, against the curve found by bisection.
+// Any settings, in range and beyond, against the curve found by bisection.
 TEST(ToneCurve, IsExactForAllSettings)
 {
     std::mt19937 random(1);

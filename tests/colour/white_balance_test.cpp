@@ -12,7 +12,7 @@ namespace {
 
 constexpr uint32_t camerasWithOwnIlluminants[] = {1, 3, 6};
 
-/// Against Krystek's approximation of the black-body locus, which holds from 1000 to 15000 K.
+// Against Krystek's approximation of the black-body locus, which holds from 1000 to 15000 K.
 TEST(WhiteBalance, FollowsTheBlackBodies)
 {
     for (const IsotemperatureLine& line : robertsonIsotemperatureTable) {

@@ -20,7 +20,7 @@ using Values = std::array<float, 3>;
 constexpr uint32_t rgba = 0, bgra = 1, rgb16 = 2, rgba16 = 3, bgra16 = 4, planar16 = 5, rgbFloat = 6, planarFloat = 7,
                    bgraFloat = 8, formatCount = 9;
 
-/// The output curve gives linear values / 16.
+// The output curve gives linear values / 16.
 struct Params : OutputKernelParams {
     Params() : OutputKernelParams{}
     {
@@ -39,13 +39,13 @@ struct Params : OutputKernelParams {
             std::memcpy(&outputLut[4 * i], &entry, sizeof entry);
         }
     }
-    /// Three entries of the output curve, for the places that the channels of cameraFrame fall on.
+    // Three entries of the output curve, for the places that the channels of cameraFrame fall on.
     void setOutputValues(Values values)
     {
         setCamera({0, 16, 32});
         setOutputCurve([=](int place) { return values[std::min(place, 2)]; });
     }
-    /// The input curve gives any three values for the channels of cameraFrame, which are 0, 2 and 4.
+    // The input curve gives any three values for the channels of cameraFrame, which are 0, 2 and 4.
     void setCamera(Values channels)
     {
         curveOffset = channels[0];
@@ -87,7 +87,7 @@ std::vector<Sample> convert(Params& params, bool cells, uint32_t flags, uint32_t
     return picture;
 }
 
-/// A pixel's linear values, as they reach the output curve.
+// A pixel's linear values, as they reach the output curve.
 Values develop(Params& params, bool cells, uint32_t flags, const Frame& frame, const OutputRect& rect = {0, 0, 1, 1},
     uint32_t row = 0, uint32_t column = 0)
 {
@@ -121,8 +121,8 @@ TEST(KnownPixels, ColoursBetweenSites)
     }
 }
 
-/// In the middle of four sites. Guided by plane 0, the colour is a quarter of the way from the first to the last one;
-/// the other two stand for their mean.
+// In the middle of four sites. Guided by plane 0, the colour is a quarter of the way from the first to the last one;
+// the other two stand for their mean.
 TEST(KnownPixels, ColoursAmongFourSites)
 {
     const struct {
@@ -285,7 +285,7 @@ TEST(KnownPixels, HighlightRecovery)
     }
 }
 
-/// The ramp of a clip level of 0 is infinite, and its offset no number.
+// The ramp of a clip level of 0 is infinite, and its offset no number.
 TEST(KnownPixels, HighlightsWithoutClipLevel)
 {
     Params params;
@@ -330,7 +330,7 @@ TEST(KnownPixels, GamutCompression)
     }
 }
 
-/// All entries are black but 101 and the last one, which interpolation never reaches.
+// All entries are black but 101 and the last one, which interpolation never reaches.
 TEST(KnownPixels, PlacesOnTheOutputCurve)
 {
     const struct {
@@ -423,7 +423,7 @@ TEST(KnownPixels, Cube)
     }
 }
 
-/// The only entry of a cube comes out of every pixel.
+// The only entry of a cube comes out of every pixel.
 template <class Sample>
 std::vector<Sample> store(uint32_t format, const Values& colour)
 {

@@ -17,7 +17,7 @@ using Flags = OutputKernelFlags;
 
 constexpr int planeWidth = 320, planeHeight = 40; // more than two strips
 
-/// Planes of their exact size, so that the address sanitizer sees any read beyond them.
+// Planes of their exact size, so that the address sanitizer sees any read beyond them.
 struct Frame {
     std::vector<uint16_t> plane0;
     std::vector<int16_t> plane1, plane2;
@@ -100,7 +100,7 @@ void setRect(OutputKernelParams& params, const OutputRect& rect)
     params.chromaPlaneRect = {rect.width / 2, rect.height / 2, rect.x / 2, rect.y / 2};
 }
 
-/// The kernel's picture, made in bands, last one first; fails when a byte around it changes.
+// The kernel's picture, made in bands, last one first; fails when a byte around it changes.
 std::vector<uint8_t> run(const Options& options, const OutputKernelParams& params, const Planes& planes,
     const OutputRect& rect, const Lut3D& lut, uint32_t bandRows, size_t size)
 {

@@ -113,7 +113,7 @@ float difference(const OutputKernelParams& p, float d)
            std::fma(std::fma(p.curveQuadratic, u, p.curveLinear), u, p.curveConstant - p.curveColourOffset);
 }
 
-/// The row and column are those of the pixel's own sample.
+// The row and column are those of the pixel's own sample.
 Values cellInputs(const OutputKernelParams& p, const Planes& planes, bool full, int row, int column)
 {
     const int pitch = planes.stride / 2;

@@ -33,14 +33,14 @@ struct Lut3D {
 
 using Values = std::array<float, 3>;
 
-/// Between two colour sites, times four.
+// Between two colour sites, times four.
 int interpolateSites(int guide0, int centre, int guide1, int site0, int site1, int floor);
 
-/// The inputs of output pixel (row, column), counted in the unflipped picture.
+// The inputs of output pixel (row, column), counted in the unflipped picture.
 Values pixelInputs(const Options& options, const OutputKernelParams& params, const Planes& planes,
     const OutputRect& rect, int row, int column);
 
-/// Camera channels before the gains, the result of the colour matrix, and the values that the format stores.
+// Camera channels before the gains, the result of the colour matrix, and the values that the format stores.
 Values cameraChannels(const Options& options, const OutputKernelParams& params, Values inputs);
 Values outputChannels(const Options& options, const OutputKernelParams& params, Values camera);
 Values finishedValues(const Options& options, const OutputKernelParams& params, const Lut3D& lut, Values output);
@@ -49,7 +49,7 @@ Values sample3DLut(const Lut3D& lut, Values values);
 
 uint32_t outputRowCount(const OutputKernelParams& params, const OutputRect& rect);
 
-/// The whole picture.
+// The whole picture.
 std::vector<uint8_t> convert(const Options& options, const OutputKernelParams& params, const Planes& planes,
     const OutputRect& rect, const Lut3D& lut);
 
