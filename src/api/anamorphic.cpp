@@ -3,7 +3,6 @@
 #include "api/anamorphic.h"
 
 namespace zelk {
-
 namespace {
 
 std::optional<uint32_t> indexOfCode(uint32_t anamorphic)

@@ -9,7 +9,6 @@
 #include <vector>
 
 namespace zelk {
-
 namespace {
 
 using enum ZelkMetadataKey;

@@ -18,7 +18,6 @@
 #include <stdexcept>
 
 namespace zelk {
-
 namespace {
 
 using Key = ZelkMetadataKey;

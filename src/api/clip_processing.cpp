@@ -12,7 +12,6 @@
 #include <stdexcept>
 
 namespace zelk {
-
 namespace {
 
 // The part is the last letter of the attribute's code.

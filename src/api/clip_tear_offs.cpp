@@ -9,7 +9,6 @@
 #include <algorithm>
 
 namespace zelk {
-
 namespace {
 
 constexpr uint32_t axisCount = 3;

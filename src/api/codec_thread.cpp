@@ -5,7 +5,6 @@
 #include <pthread.h>
 
 namespace zelk {
-
 namespace {
 
 thread_local const ZelkCodec* codecOfThread = nullptr;

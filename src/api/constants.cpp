@@ -6,7 +6,6 @@
 #include "colour/names.h"
 
 namespace zelk {
-
 namespace {
 
 // Runs the operation on the calibration of the named camera, in the newest colour science.

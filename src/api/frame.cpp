@@ -11,7 +11,6 @@
 #include <algorithm>
 
 namespace zelk {
-
 namespace {
 
 // Answered by a frame with its own address, without a reference.

@@ -9,7 +9,6 @@
 #include "platform/memory.h"
 
 namespace zelk {
-
 namespace {
 
 // Whether the set has the buffers that the mode wants from the creator of a job, and no others.

@@ -7,7 +7,6 @@
 #include <chrono>
 
 namespace zelk {
-
 namespace {
 
 // How long a step that finds no memory is repeated: about a second.

@@ -8,7 +8,6 @@
 #include <cstring>
 
 namespace zelk {
-
 namespace {
 
 HRESULT giveSize(const void* state, uint32_t DecodeState::*size, uint32_t* out, HRESULT withoutState)

@@ -5,7 +5,6 @@
 #include "api/variant.h"
 
 namespace zelk {
-
 namespace {
 
 template <class Value>

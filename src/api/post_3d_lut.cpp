@@ -10,7 +10,6 @@
 #include <stdexcept>
 
 namespace zelk {
-
 namespace {
 
 uint64_t inWholePages(uint64_t size)

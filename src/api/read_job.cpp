@@ -10,7 +10,6 @@
 #include <stdexcept>
 
 namespace zelk {
-
 namespace {
 
 constexpr uint64_t roomAfterData = 15; // that decoders may load beyond a frame's end

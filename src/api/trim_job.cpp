@@ -13,7 +13,6 @@
 #include <stdexcept>
 
 namespace zelk {
-
 namespace {
 
 using Key = ZelkMetadataKey;
