@@ -59,43 +59,43 @@ std::string decodeEscapes(std::string_view raw)
 
 int JsonLexer::peek()
 {
-    if (position_ == chunkSize_) {
-        chunkOffset_ += chunkSize_;
-        input_.read(chunk_.data(), chunk_.size());
-        if (input_.bad()) throw std::system_error(EIO, std::system_category());
-        chunkSize_ = size_t(input_.gcount());
-        position_ = 0;
+    if (position == chunkSize) {
+        chunkOffset += chunkSize;
+        input.read(chunk.data(), chunk.size());
+        if (input.bad()) throw std::system_error(EIO, std::system_category());
+        chunkSize = size_t(input.gcount());
+        position = 0;
     }
-    atEnd_ = chunkSize_ == 0;
-    return atEnd_ ? endOfText : static_cast<unsigned char>(chunk_[position_]);
+    atEnd = chunkSize == 0;
+    return atEnd ? endOfText : static_cast<unsigned char>(chunk[position]);
 }
 
 int JsonLexer::take()
 {
     const int byte = peek();
-    if (byte != endOfText) ++position_;
-    if (byte == '\n') ++line_;
+    if (byte != endOfText) ++position;
+    if (byte == '\n') ++lineNumber;
     return byte;
 }
 
 void JsonLexer::keep()
 {
-    text_ += char(take());
-    if (text_.size() > longestToken) throw std::bad_alloc();
+    tokenText += char(take());
+    if (tokenText.size() > longestToken) throw std::bad_alloc();
 }
 
 JsonToken JsonLexer::next(bool skipString)
 {
-    text_.clear();
+    tokenText.clear();
     const bool isValid = skipSpace();
     if (isValid && skipString && peek() == '"') {
         take();
-        skippedOffset_ = bytesConsumed();
+        skippedStart = bytesConsumed();
         skipToQuote();
         return JsonToken::SkippedString;
     }
     const JsonToken token = isValid ? readToken() : JsonToken::Error;
-    return atEnd_ ? JsonToken::End : token;
+    return atEnd ? JsonToken::End : token;
 }
 
 bool JsonLexer::skipSpace()
@@ -131,10 +131,10 @@ bool JsonLexer::skipComment()
 void JsonLexer::skipToQuote()
 {
     while (peek() != endOfText) {
-        const std::string_view rest(chunk_.data() + position_, chunkSize_ - position_);
+        const std::string_view rest(chunk.data() + position, chunkSize - position);
         const size_t length = std::min(rest.find('"'), rest.size());
-        line_ += uint64_t(std::count(rest.begin(), rest.begin() + length, '\n'));
-        position_ += length;
+        lineNumber += uint64_t(std::count(rest.begin(), rest.begin() + length, '\n'));
+        position += length;
         if (length < rest.size()) {
             take();
             return;
@@ -223,7 +223,7 @@ JsonToken JsonLexer::readString()
         }
     }
     take();
-    if (hasEscapes) text_ = decodeEscapes(text_);
+    if (hasEscapes) tokenText = decodeEscapes(tokenText);
     return JsonToken::String;
 }
 

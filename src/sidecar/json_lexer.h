@@ -34,16 +34,16 @@ class JsonLexer {
 public:
     static constexpr size_t longestToken = 65536;
 
-    explicit JsonLexer(std::istream& input) : input_(input) {}
+    explicit JsonLexer(std::istream& input) : input(input) {}
 
     // With skipString, a string is passed over and may hold anything but a quote. Throws std::bad_alloc at a token
     // that is too long and std::system_error when the input can't be read.
     JsonToken next(bool skipString = false);
 
-    const std::string& text() const { return text_; } // of the last number, or the last string decoded
-    uint64_t bytesConsumed() const { return chunkOffset_ + position_; }
-    uint64_t skippedOffset() const { return skippedOffset_; } // of the last string passed over, 0 when there was none
-    uint64_t line() const { return line_; }                   // on which the last token ends
+    const std::string& text() const { return tokenText; } // of the last number, or the last string decoded
+    uint64_t bytesConsumed() const { return chunkOffset + position; }
+    uint64_t skippedOffset() const { return skippedStart; } // of the last string passed over, 0 when there was none
+    uint64_t line() const { return lineNumber; }            // on which the last token ends
 
 private:
     static constexpr int endOfText = -1;
@@ -61,15 +61,15 @@ private:
     JsonToken readString();
     bool readEscape();
 
-    std::istream& input_;
-    std::array<char, 65536> chunk_;
-    size_t chunkSize_ = 0;
-    size_t position_ = 0; // in the chunk
-    uint64_t chunkOffset_ = 0;
-    uint64_t skippedOffset_ = 0;
-    uint64_t line_ = 1;
-    bool atEnd_ = false;
-    std::string text_;
+    std::istream& input;
+    std::array<char, 65536> chunk;
+    size_t chunkSize = 0;
+    size_t position = 0; // in the chunk
+    uint64_t chunkOffset = 0;
+    uint64_t skippedStart = 0;
+    uint64_t lineNumber = 1;
+    bool atEnd = false;
+    std::string tokenText;
 };
 
 } // namespace zelk

@@ -9,28 +9,28 @@ namespace zelk {
 JsonToken JsonParser::next()
 {
     for (;;) {
-        const bool isValue = expected_ == Expected::Value || expected_ == Expected::ValueOrEnd;
-        const JsonToken token = lexer_.next(isValue && std::exchange(skipRequest_, false));
+        const bool isValue = expected == Expected::Value || expected == Expected::ValueOrEnd;
+        const JsonToken token = lexer.next(isValue && std::exchange(skipRequest, false));
         if (token == JsonToken::End || token == JsonToken::Error) return token;
 
         const bool mayClose =
-            expected_ == Expected::ValueOrEnd || expected_ == Expected::KeyOrEnd || expected_ == Expected::CommaOrEnd;
-        if (mayClose && !openLevels_.empty() && token == JsonToken(openLevels_.back())) {
-            openLevels_.pop_back();
-            expected_ = Expected::CommaOrEnd;
+            expected == Expected::ValueOrEnd || expected == Expected::KeyOrEnd || expected == Expected::CommaOrEnd;
+        if (mayClose && !openLevels.empty() && token == JsonToken(openLevels.back())) {
+            openLevels.pop_back();
+            expected = Expected::CommaOrEnd;
             return token;
         }
 
-        switch (expected_) {
+        switch (expected) {
         case Expected::Value:
         case Expected::ValueOrEnd:
-            expected_ = Expected::CommaOrEnd;
+            expected = Expected::CommaOrEnd;
             if (token == JsonToken::StartMap) {
-                openLevels_ += '}';
-                expected_ = Expected::KeyOrEnd;
+                openLevels += '}';
+                expected = Expected::KeyOrEnd;
             } else if (token == JsonToken::StartArray) {
-                openLevels_ += ']';
-                expected_ = Expected::ValueOrEnd;
+                openLevels += ']';
+                expected = Expected::ValueOrEnd;
             } else if (token > JsonToken::SkippedString) { // some other punctuation mark
                 return JsonToken::Error;
             }
@@ -39,15 +39,15 @@ JsonToken JsonParser::next()
         case Expected::Key:
         case Expected::KeyOrEnd:
             if (token != JsonToken::String) return JsonToken::Error;
-            expected_ = Expected::Colon;
+            expected = Expected::Colon;
             return JsonToken::Key;
         case Expected::Colon:
             if (token != JsonToken::Colon) return JsonToken::Error;
-            expected_ = Expected::Value;
+            expected = Expected::Value;
             break;
         case Expected::CommaOrEnd:
-            if (token != JsonToken::Comma || openLevels_.empty()) return JsonToken::Error;
-            expected_ = openLevels_.back() == '}' ? Expected::Key : Expected::Value;
+            if (token != JsonToken::Comma || openLevels.empty()) return JsonToken::Error;
+            expected = openLevels.back() == '}' ? Expected::Key : Expected::Value;
             break;
         }
     }

@@ -10,22 +10,22 @@ namespace zelk {
 
 class JsonParser {
 public:
-    explicit JsonParser(JsonLexer& lexer) : lexer_(lexer) {}
+    explicit JsonParser(JsonLexer& lexer) : lexer(lexer) {}
 
     // The next key or value, or the start or end of an object or array; true and false are passed over. A document
     // that breaks off just ends.
     JsonToken next();
 
     // Has the next value passed over if it is a string.
-    void skipNextString() { skipRequest_ = true; }
+    void skipNextString() { skipRequest = true; }
 
 private:
     enum class Expected { Value, ValueOrEnd, Key, KeyOrEnd, Colon, CommaOrEnd };
 
-    JsonLexer& lexer_;
-    Expected expected_ = Expected::Value;
-    bool skipRequest_ = false;
-    std::string openLevels_; // the closing character of each
+    JsonLexer& lexer;
+    Expected expected = Expected::Value;
+    bool skipRequest = false;
+    std::string openLevels; // the closing character of each
 };
 
 } // namespace zelk

@@ -70,12 +70,12 @@ class ZelkSidecarReader {
 public:
     ZelkSidecarReader(std::istream& input, std::string_view path, const ZelkSidecarClip& clip,
         ZelkSidecarErrorDelegate* errorDelegate, ZelkSidecarCache& cache)
-        : lexer_(input), path_(path), clip_(clip), errorDelegate_(errorDelegate), cache_(cache)
+        : lexer(input), path(path), clip(clip), errorDelegate(errorDelegate), cache(cache)
     {
     }
 
     ZelkSidecarReadStatus parse();
-    uint64_t lutOffset() const { return lexer_.skippedOffset(); }
+    uint64_t lutOffset() const { return lexer.skippedOffset(); }
 
 private:
     // Answers false to stop the reading.
@@ -95,26 +95,26 @@ private:
     bool open(Level level);
     bool become(Level level);
     bool close();
-    ZelkMetadataType valueType() const { return clipKey_ ? clipKey_->valueType : frameKey_->valueType; }
+    ZelkMetadataType valueType() const { return clipKey ? clipKey->valueType : frameKey->valueType; }
     bool store(MetadataEntry entry, std::string_view warning);
 
     bool warn(std::string_view message);
     bool fail(std::string_view message);
     bool refuse(JsonToken token);
 
-    JsonLexer lexer_;
-    JsonParser parser_{lexer_};
-    std::string_view path_;
-    const ZelkSidecarClip& clip_;
-    ZelkSidecarErrorDelegate* errorDelegate_;
-    ZelkSidecarCache& cache_;
+    JsonLexer lexer;
+    JsonParser parser{lexer};
+    std::string_view path;
+    const ZelkSidecarClip& clip;
+    ZelkSidecarErrorDelegate* errorDelegate;
+    ZelkSidecarCache& cache;
 
-    std::vector<Level> levels_{&ZelkSidecarReader::readDocument};
-    const ZelkMetadataKeyInfo* clipKey_ = nullptr; // of the current member; else it is a frame key
-    const ZelkMetadataPerFrameKeyInfo* frameKey_ = nullptr;
-    uint64_t frame_ = 0;
-    MetadataEntry pair_;
-    int pairCount_ = 0;
+    std::vector<Level> levels{&ZelkSidecarReader::readDocument};
+    const ZelkMetadataKeyInfo* clipKey = nullptr; // of the current member; else it is a frame key
+    const ZelkMetadataPerFrameKeyInfo* frameKey = nullptr;
+    uint64_t frame = 0;
+    MetadataEntry pair;
+    int pairCount = 0;
 };
 
 ZelkSidecarReadStatus ZelkSidecarReader::parse()
@@ -122,20 +122,20 @@ ZelkSidecarReadStatus ZelkSidecarReader::parse()
     const std::string_view lutKey = clipMetadataKeyInfo(ZelkMetadataKey::Post3DLutSidecarData).name;
     try {
         for (;;) {
-            const JsonToken token = parser_.next();
+            const JsonToken token = parser.next();
             if (token == JsonToken::End)
-                return lexer_.bytesConsumed() == 0 ? ZelkSidecarReadStatus::ParseFailure
-                                                   : ZelkSidecarReadStatus::Success;
-            if (token == JsonToken::Key && lexer_.text().starts_with(lutKey)) {
-                parser_.skipNextString();
+                return lexer.bytesConsumed() == 0 ? ZelkSidecarReadStatus::ParseFailure
+                                                  : ZelkSidecarReadStatus::Success;
+            if (token == JsonToken::Key && lexer.text().starts_with(lutKey)) {
+                parser.skipNextString();
                 open(&ZelkSidecarReader::skipValue);
-            } else if (token == JsonToken::Error || !(this->*levels_.back())(token)) {
+            } else if (token == JsonToken::Error || !(this->*levels.back())(token)) {
                 fail("PARSE FAILURE");
                 break;
             }
         }
     } catch (const std::system_error&) {
-        if (errorDelegate_) errorDelegate_->reportError(path_, 0, "READ FAILURE");
+        if (errorDelegate) errorDelegate->reportError(path, 0, "READ FAILURE");
     } catch (const std::bad_alloc&) {
         fail("ALLOCATION FAILURE");
     }
@@ -151,18 +151,18 @@ bool ZelkSidecarReader::readMember(JsonToken token)
 {
     if (token == JsonToken::EndMap) return close();
 
-    const std::string& written = lexer_.text();
+    const std::string& written = lexer.text();
     std::string name = written;
     for (char& c : name) {
         if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
         if (c == ' ') c = '_';
     }
-    clipKey_ = findClipMetadataKey(name);
-    frameKey_ = findFrameMetadataKey(name);
-    if (name != written || (!clipKey_ && !frameKey_)) warn(written);
+    clipKey = findClipMetadataKey(name);
+    frameKey = findFrameMetadataKey(name);
+    if (name != written || (!clipKey && !frameKey)) warn(written);
 
-    if (clipKey_) return !cache_.clipValues.contains(clipKey_->key) && open(&ZelkSidecarReader::readValue);
-    if (frameKey_) return !cache_.perFrameTimelines.contains(frameKey_->key) && open(&ZelkSidecarReader::readTimeline);
+    if (clipKey) return !cache.clipValues.contains(clipKey->key) && open(&ZelkSidecarReader::readValue);
+    if (frameKey) return !cache.perFrameTimelines.contains(frameKey->key) && open(&ZelkSidecarReader::readTimeline);
     return open(&ZelkSidecarReader::skipValue);
 }
 
@@ -175,13 +175,13 @@ bool ZelkSidecarReader::readTimelineMember(JsonToken token)
 {
     if (token == JsonToken::EndMap) return close();
 
-    const std::string& name = lexer_.text();
-    if (const auto timecode = timecodeTextToFrame(name, clip_.timecodeRate, clip_.dropFrame)) {
+    const std::string& name = lexer.text();
+    if (const auto timecode = timecodeTextToFrame(name, clip.timecodeRate, clip.dropFrame)) {
         // The timecode of a clip that runs past midnight starts again.
-        const uint64_t day = framesPerDay(clip_.timecodeRate, clip_.dropFrame);
-        const uint64_t start = clip_.startFrame % day;
-        frame_ = (*timecode + day - start) % day;
-        if (*timecode >= start || frame_ < clip_.frameCount) return open(&ZelkSidecarReader::readValue);
+        const uint64_t day = framesPerDay(clip.timecodeRate, clip.dropFrame);
+        const uint64_t start = clip.startFrame % day;
+        frame = (*timecode + day - start) % day;
+        if (*timecode >= start || frame < clip.frameCount) return open(&ZelkSidecarReader::readValue);
     }
     open(&ZelkSidecarReader::skipMemberValue);
     return warn(name);
@@ -190,15 +190,15 @@ bool ZelkSidecarReader::readTimelineMember(JsonToken token)
 bool ZelkSidecarReader::readValue(JsonToken token)
 {
     if (token == JsonToken::StartArray) {
-        pair_ = MetadataEntry(std::string());
-        pairCount_ = 0;
+        pair = MetadataEntry(std::string());
+        pairCount = 0;
         return become(&ZelkSidecarReader::readPair);
     }
     if (!isScalar(token)) return refuse(token);
     close();
 
     if (token == JsonToken::Null) return store({}, "null");
-    const std::string& text = lexer_.text();
+    const std::string& text = lexer.text();
     if (token == JsonToken::Number) {
         const auto read = numberReader(valueType());
         if (!read) return fail(text);
@@ -218,14 +218,14 @@ bool ZelkSidecarReader::readPair(JsonToken token)
     constexpr std::string_view refused = "PARSE FAILURE";
     if (token == JsonToken::EndArray) {
         close();
-        if (pair_.isNull) return true; // its bad number has been reported
-        return pairCount_ == 2 ? store(std::move(pair_), refused) : warn(refused);
+        if (pair.isNull) return true; // its bad number has been reported
+        return pairCount == 2 ? store(std::move(pair), refused) : warn(refused);
     }
     const auto read = numberReader(elementType(valueType()));
-    if (token != JsonToken::Number || !read || ++pairCount_ > 2) return refuse(token);
-    if (read(pair_.data, lexer_.text())) return true;
-    pair_.isNull = true;
-    return warn(lexer_.text());
+    if (token != JsonToken::Number || !read || ++pairCount > 2) return refuse(token);
+    if (read(pair.data, lexer.text())) return true;
+    pair.isNull = true;
+    return warn(lexer.text());
 }
 
 // A value that nobody reads may be a scalar, an array of scalars, or an object of both.
@@ -253,47 +253,47 @@ bool ZelkSidecarReader::skipElement(JsonToken token)
 
 bool ZelkSidecarReader::open(Level level)
 {
-    levels_.push_back(level);
+    levels.push_back(level);
     return true;
 }
 
 bool ZelkSidecarReader::become(Level level)
 {
-    levels_.back() = level;
+    levels.back() = level;
     return true;
 }
 
 bool ZelkSidecarReader::close()
 {
-    levels_.pop_back();
+    levels.pop_back();
     return true;
 }
 
 // A value that its key refuses is passed over; a key that can't be changed stops the reading.
 bool ZelkSidecarReader::store(MetadataEntry entry, std::string_view warning)
 {
-    const ZelkMetadataValidator isAcceptable = clipKey_ ? clipKey_->validator : frameKey_->validator;
-    if (!isAcceptable(clip_.calibration, entry, clip_.analogGain)) return warn(warning);
-    return clipKey_ ? cache_.storeClipValue(clip_.calibration, clipKey_->key, std::move(entry))
-                    : cache_.storePerFrameValue(clip_.calibration, frame_, frameKey_->key, std::move(entry));
+    const ZelkMetadataValidator isAcceptable = clipKey ? clipKey->validator : frameKey->validator;
+    if (!isAcceptable(clip.calibration, entry, clip.analogGain)) return warn(warning);
+    return clipKey ? cache.storeClipValue(clip.calibration, clipKey->key, std::move(entry))
+                   : cache.storePerFrameValue(clip.calibration, frame, frameKey->key, std::move(entry));
 }
 
 bool ZelkSidecarReader::warn(std::string_view message)
 {
-    if (errorDelegate_) errorDelegate_->reportWarning(path_, lexer_.line(), message);
+    if (errorDelegate) errorDelegate->reportWarning(path, lexer.line(), message);
     return true;
 }
 
 bool ZelkSidecarReader::fail(std::string_view message)
 {
-    if (errorDelegate_) errorDelegate_->reportError(path_, lexer_.line(), message);
+    if (errorDelegate) errorDelegate->reportError(path, lexer.line(), message);
     return false;
 }
 
 bool ZelkSidecarReader::refuse(JsonToken token)
 {
     if (token > JsonToken::SkippedString) return fail(std::string(1, char(token)));
-    return fail(token == JsonToken::Null ? "null" : lexer_.text());
+    return fail(token == JsonToken::Null ? "null" : lexer.text());
 }
 
 // Without its numbers, whatever the cause, nothing of the LUT is kept; the other values are.
