@@ -1,33 +1,26 @@
-// Anamorphic codes, texts and indices.
+// The settings of an anamorphic override.
 
 #include "api/anamorphic.h"
+
+#include <algorithm>
 
 namespace zelk {
 namespace {
 
-std::optional<uint32_t> indexOfCode(uint32_t anamorphic)
+std::optional<uint32_t> modeOfSetting(uint32_t setting)
 {
-    for (uint32_t index = 0; index < anamorphicRatios.size(); ++index) {
-        if (anamorphicRatios[index].setting == anamorphic) return index;
-    }
-    return {};
+    const auto found = std::ranges::find(anamorphicSettings, setting);
+    if (found == anamorphicSettings.end()) return {};
+    return uint32_t(found - anamorphicSettings.begin());
 }
 
 } // namespace
 
-uint32_t anamorphicIndexOf(std::string_view text)
-{
-    for (uint32_t index = 0; index < anamorphicRatios.size(); ++index) {
-        if (text == anamorphicRatios[index].text) return index;
-    }
-    return 0;
-}
-
-std::optional<uint32_t> overriddenAnamorphicIndex(IZelkAnamorphicOverride* anamorphic)
+std::optional<uint32_t> overriddenAnamorphicMode(IZelkAnamorphicOverride* anamorphic)
 {
     uint32_t value = code("dflt");
     if (!anamorphic || anamorphic->GetOverride(&value) < 0) return {};
-    return indexOfCode(value);
+    return modeOfSetting(value);
 }
 
 HRESULT ZelkAnamorphicOverride::GetOverride(uint32_t* anamorphic)
@@ -37,7 +30,7 @@ HRESULT ZelkAnamorphicOverride::GetOverride(uint32_t* anamorphic)
 
 HRESULT ZelkAnamorphicOverride::SetOverride(uint32_t anamorphic)
 {
-    if (anamorphic == code("dflt") || indexOfCode(anamorphic)) setting = anamorphic;
+    if (anamorphic == code("dflt") || modeOfSetting(anamorphic)) setting = anamorphic;
     return S_OK;
 }
 

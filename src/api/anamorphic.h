@@ -1,4 +1,4 @@
-// The anamorphic ratios, and the value object that overrides that of a clip. A picture is squeezed in height.
+// The value object that overrides a clip's anamorphic ratio.
 
 #pragma once
 
@@ -9,30 +9,12 @@
 
 namespace zelk {
 
-struct AnamorphicRatio {
-    uint32_t setting; // of an override
-    const char* text; // in metadata
-    uint32_t divisor;
-    uint32_t multiplier;
+// In the order of anamorphicNames.
+inline constexpr std::array<uint32_t, 6> anamorphicSettings = {
+    code("dsbl"), code("133x"), code("15x_"), code("166x"), code("18x_"), code("2x__")};
 
-    uint32_t squeezed(uint32_t height) const { return height / divisor * multiplier; }
-};
-
-// By the index that a clip and the output kernels use; 0 leaves the picture as it is.
-inline constexpr std::array<AnamorphicRatio, 6> anamorphicRatios = {{
-    {code("dsbl"), "Disabled", 1, 1},
-    {code("133x"), "1.33x", 4, 3},
-    {code("15x_"), "1.5x", 3, 2},
-    {code("166x"), "1.66x", 5, 3},
-    {code("18x_"), "1.8x", 9, 5},
-    {code("2x__"), "2x", 2, 1},
-}};
-
-// The index of a metadata text, 0 for any unknown one.
-uint32_t anamorphicIndexOf(std::string_view text);
-
-// The index that an override asks for; nothing when it has none set.
-std::optional<uint32_t> overriddenAnamorphicIndex(IZelkAnamorphicOverride* anamorphic);
+// The mode that an override asks for; nothing when it has none set.
+std::optional<uint32_t> overriddenAnamorphicMode(IZelkAnamorphicOverride* anamorphic);
 
 class ZelkAnamorphicOverride final : public Object<IZelkAnamorphicOverride> {
 public:

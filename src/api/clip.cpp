@@ -65,7 +65,7 @@ ZelkClip::ZelkClip(
     ZelkCodec& codec, std::string path, IZelkAnamorphicOverride* anamorphic, const ClipProcessingBlock* source)
     : owner(&codec)
 {
-    const auto overridden = overriddenAnamorphicIndex(anamorphic);
+    const auto overridden = overriddenAnamorphicMode(anamorphic);
     reader.open(path, this, codec.configuration().perFrameTimelineFlag());
     if (!(supportedCameraModels >> reader.info().calibration.table->modelId & 1)) {
         throw std::runtime_error("Invalid camera.");
@@ -314,7 +314,7 @@ HRESULT ZelkClip::checkClipAttribute(Key key, const MetadataEntry& entry)
         return clipMetadataKeyInfo(key).validator(info().calibration, entry, info().analogGain) ? S_OK : E_INVALIDARG;
     case Key::Post3DLutMode: {
         const auto mode = lutModeFromName(entry.data);
-        return mode && !block.hasLutFor(*mode) ? E_INVALIDARG : S_OK;
+        return mode && !block.allowsLutMode(*mode) ? E_INVALIDARG : S_OK;
     }
     default:
         return S_OK;
@@ -400,7 +400,8 @@ void ZelkClip::fillBlock()
     if (owner->configuration().anamorphicFromMetadataFlag() && !fresh.anamorphicOverridden) {
         uint16_t isEnabled = 0;
         readInto(Key::AnamorphicEnable, isEnabled);
-        fresh.anamorphicIndex = isEnabled ? anamorphicIndexOf(reader.metadata(Key::Anamorphic).data) : 0;
+        fresh.anamorphicIndex =
+            isEnabled ? anamorphicModeFromName(reader.metadata(Key::Anamorphic).data).value_or(0) : 0;
     }
     block = std::move(fresh);
     blockIsValid = true;
@@ -476,7 +477,7 @@ HRESULT ZelkClip::GetAnamorphicOverride(IZelkAnamorphicOverride** anamorphic)
 {
     if (!anamorphic) return E_POINTER;
     return guarded([&] {
-        *anamorphic = new ZelkAnamorphicOverride(anamorphicRatios[processingBlock().anamorphicIndex].setting);
+        *anamorphic = new ZelkAnamorphicOverride(anamorphicSettings[processingBlock().anamorphicIndex]);
         return S_OK;
     });
 }

@@ -36,22 +36,10 @@ HRESULT getLutAttribute(const Ref<ZelkPost3DLut>& lut, char part, VARIANT& value
 
 } // namespace
 
-ZelkPost3DLut* ClipProcessingBlock::activePost3DLut() const
+ZelkPost3DLut* ClipProcessingBlock::lutFor(uint32_t mode) const
 {
-    if (lutMode == lutDisabled) return nullptr;
-    return (lutMode == embeddedLutMode ? embeddedLut : sidecarLut).get();
-}
-
-bool ClipProcessingBlock::hasLutFor(uint32_t mode) const
-{
-    return mode == lutDisabled || (mode == embeddedLutMode ? embeddedLut : sidecarLut);
-}
-
-std::optional<uint32_t> lutModeFromName(std::string_view name)
-{
-    const auto found = std::ranges::find(post3dLutModeNames, name);
-    if (found == post3dLutModeNames.end()) return {};
-    return static_cast<uint32_t>(found - post3dLutModeNames.begin());
+    if (mode == lutDisabled) return nullptr;
+    return (mode == embeddedLutMode ? embeddedLut : sidecarLut).get();
 }
 
 bool readProcessingBlock(IZelkClipProcessingAttributes& attributes, ClipProcessingBlock& block)
@@ -152,7 +140,7 @@ HRESULT ZelkClipProcessingAttributes::setName(uint32_t attribute, const VARIANT&
     visitNames(block, [&](uint32_t candidate, uint32_t& index, const char*, auto&& indexOfName) {
         if (candidate != attribute) return;
         const auto found = indexOfName(cfStringToString(*text));
-        if (!found || (attribute == code("lutm") && !block.hasLutFor(*found))) return;
+        if (!found || (attribute == code("lutm") && !block.allowsLutMode(*found))) return;
         index = *found;
         result = S_OK;
     });

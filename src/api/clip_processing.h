@@ -19,8 +19,6 @@ class ZelkCodec;
 // A clip and a copy of its attributes answer it with a new copy of their block, which belongs to whoever asked.
 constexpr REFIID IID_ClipProcessingBlock = iid("9843BE21-955E-421D-905B-76E35CDC69FE");
 
-enum LutMode : uint32_t { embeddedLutMode, sidecarLutMode, lutDisabled }; // in the order of post3dLutModeNames
-
 struct ClipProcessingBlock {
     CameraCalibration calibration; // the block counts as filled only when it is found
     FrameRectangle cropRect{};
@@ -40,11 +38,10 @@ struct ClipProcessingBlock {
     bool anamorphicOverridden = false;
 
     // The 3D LUT that the mode chooses; null without one.
-    ZelkPost3DLut* activePost3DLut() const;
-    bool hasLutFor(uint32_t mode) const;
+    ZelkPost3DLut* activePost3DLut() const { return lutFor(lutMode); }
+    ZelkPost3DLut* lutFor(uint32_t mode) const;
+    bool allowsLutMode(uint32_t mode) const { return mode == lutDisabled || lutFor(mode); }
 };
-
-std::optional<uint32_t> lutModeFromName(std::string_view name);
 
 // Calls `visit(attribute, value)` for every setting that is a plain number.
 template <class Block, class Visit>

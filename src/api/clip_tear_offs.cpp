@@ -2,9 +2,9 @@
 
 #include "api/clip_tear_offs.h"
 
-#include "api/anamorphic.h"
 #include "api/clip.h"
 #include "api/resolution_scale.h"
+#include "kernels/row_source.h"
 
 #include <algorithm>
 
@@ -25,8 +25,8 @@ std::vector<Resolution> resolutionsOf(
         const ScaledGeometry geometry = computeScaledGeometry(header, cropRect, scale);
         const BlockSize& scaled = MacroblockScaleTable[header.layoutVariant][geometry.scaleIndex].plane0;
         const uint32_t height = geometry.rectangle.height * scaled.rows / block.rows;
-        resolutions.push_back({geometry.rectangle.width * scaled.columns / block.columns,
-            anamorphicRatios[anamorphicIndex].squeezed(height)});
+        resolutions.push_back(
+            {geometry.rectangle.width * scaled.columns / block.columns, rowGroups[anamorphicIndex].squeeze(height)});
         if (geometry.scaleIndex == 3) break;
     }
     return resolutions;

@@ -1,10 +1,11 @@
-// Look-ups of gammas, gamuts and cameras by name.
+// Look-ups by name. Gammas, gamuts and cameras are found by the hashes of theirs.
 
 #include "colour/names.h"
 
 #include "platform/fnv1a.h"
 
 #include <algorithm>
+#include <functional>
 #include <span>
 
 namespace zelk {
@@ -40,24 +41,39 @@ constexpr NamedIndex cameraTypes[] = {{"Corvantine Camera 00", 0}, {"Corvantine 
 constexpr NamedIndex gammaAlias = {0x2B7BC2C0, 11};
 constexpr NamedIndex gamutAlias = {0xF66107CD, 11};
 
-std::optional<uint32_t> find(std::span<const char* const> names, NamedIndex alias, uint32_t hash)
+template <class Value, class Projection = std::identity>
+std::optional<uint32_t> find(std::span<const char* const> names, Value value, Projection projection = {})
 {
-    if (hash == alias.hash) return alias.index;
-    const auto name = std::ranges::find(names, hash, hashFnv1a);
+    const auto name = std::ranges::find(names, value, projection);
     if (name == names.end()) return std::nullopt;
-    return static_cast<uint32_t>(name - names.begin());
+    return uint32_t(name - names.begin());
+}
+
+std::optional<uint32_t> findHash(std::span<const char* const> names, NamedIndex alias, uint32_t hash)
+{
+    return hash == alias.hash ? alias.index : find(names, hash, hashFnv1a);
 }
 
 } // namespace
 
 std::optional<uint32_t> gammaFromName(std::string_view name)
 {
-    return find(gammaNames, gammaAlias, hashFnv1a(name));
+    return findHash(gammaNames, gammaAlias, hashFnv1a(name));
 }
 
 std::optional<uint32_t> gamutFromName(std::string_view name)
 {
-    return find(gamutNames, gamutAlias, hashFnv1a(name));
+    return findHash(gamutNames, gamutAlias, hashFnv1a(name));
+}
+
+std::optional<uint32_t> lutModeFromName(std::string_view name)
+{
+    return find(post3dLutModeNames, name);
+}
+
+std::optional<uint32_t> anamorphicModeFromName(std::string_view name)
+{
+    return find(anamorphicNames, name);
 }
 
 std::optional<uint32_t> cameraModelFromName(std::string_view cameraType)
@@ -69,12 +85,12 @@ std::optional<uint32_t> cameraModelFromName(std::string_view cameraType)
 
 bool isKnownGammaName(uint32_t nameHash)
 {
-    return find(gammaNames, gammaAlias, nameHash).has_value();
+    return findHash(gammaNames, gammaAlias, nameHash).has_value();
 }
 
 bool isKnownGamutName(uint32_t nameHash)
 {
-    return find(gamutNames, gamutAlias, nameHash).has_value();
+    return findHash(gamutNames, gamutAlias, nameHash).has_value();
 }
 
 } // namespace zelk

@@ -1,5 +1,5 @@
-// The names by which clips and callers choose a gamma, a gamut, a source of the 3D LUT and a camera, with the
-// indices that processing works with. Names match exactly, by their hash.
+// The names by which clips and callers choose a gamma, a gamut, a source of the 3D LUT, an anamorphic ratio and a
+// camera, with the indices that processing works with. Names match exactly.
 
 #pragma once
 
@@ -27,11 +27,18 @@ inline constexpr std::array<const char*, 14> gamutNames = {"Corvantine", "Rec.70
 enum Gamut : uint32_t { nativeGamut, rec709Gamut, xyzD65Gamut = 7, xyzD50Gamut = 8 };
 
 inline constexpr std::array<const char*, 3> post3dLutModeNames = {"Embedded", "Sidecar", "Disabled"};
+enum LutMode : uint32_t { embeddedLutMode, sidecarLutMode, lutDisabled };
+
+// Indexed by the anamorphic mode.
+inline constexpr std::array<const char*, 6> anamorphicNames = {"Disabled", "1.33x", "1.5x", "1.66x", "1.8x", "2x"};
 
 std::optional<uint32_t> gammaFromName(std::string_view name);
 std::optional<uint32_t> gamutFromName(std::string_view name);
+std::optional<uint32_t> lutModeFromName(std::string_view name);
+std::optional<uint32_t> anamorphicModeFromName(std::string_view name);
 std::optional<uint32_t> cameraModelFromName(std::string_view cameraType);
 
+// By the hash of the name.
 bool isKnownGammaName(uint32_t nameHash);
 bool isKnownGamutName(uint32_t nameHash);
 

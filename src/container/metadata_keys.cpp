@@ -16,7 +16,6 @@
 namespace zelk {
 namespace {
 
-constexpr std::array anamorphicNames = {"Disabled", "1.33x", "1.5x", "1.66x", "1.8x", "2x"};
 constexpr std::array rotationNames = {"Disabled", "Clockwise90", "Clockwise180", "Clockwise270"};
 
 bool acceptAnyValue(const CameraCalibration&, const MetadataEntry&, float)

@@ -145,8 +145,8 @@ using ConvertRows = void (*)(
 {
     const Variant variant{cells, uint32_t(index / outputFormats.size()), uint32_t(index % outputFormats.size())};
     const int limit = params->planeRows ? int(params->planeRows) : 1 << 30;
-    const auto [planeRows, groupRows] = rowGroups[params->anamorphicMode];
-    const uint32_t outputRows = rect->height / planeRows * groupRows, rows = bandRows / planeRows * groupRows;
+    const RowGroup& group = rowGroups[params->anamorphicMode];
+    const uint32_t outputRows = group.squeeze(rect->height), rows = group.squeeze(bandRows);
     const uint32_t firstRow = bandIndex * rows, endRow = std::min(firstRow + rows, outputRows);
     const ConvertRows convert = variant.format < 2   ? convertRows<uint8_t>
                                 : variant.format < 6 ? convertRows<uint16_t>

@@ -27,6 +27,8 @@ struct DecodedPlanes {
 struct RowGroup {
     int planeRows;
     int outputRows;
+
+    uint32_t squeeze(uint32_t rows) const { return rows / planeRows * outputRows; }
 };
 constexpr std::array<RowGroup, 6> rowGroups{{{1, 1}, {4, 3}, {3, 2}, {5, 3}, {9, 5}, {2, 1}}};
 
