@@ -4,6 +4,7 @@
 
 #include "api/variant.h"
 #include "colour/names.h"
+#include "colour/setting_limits.h"
 
 #include <algorithm>
 #include <vector>
@@ -13,13 +14,19 @@ namespace {
 
 using enum ZelkMetadataKey;
 
-// An attribute that can be set, and the key that keeps it. The bounds of a range are allowed values themselves.
+template <auto limits>
+void giveLimits(VARIANT& low, VARIANT& high)
+{
+    setVariant(low, limits.low);
+    setVariant(high, limits.high);
+}
+
+// An attribute that can be set, and the key that keeps it.
 template <class Key>
 struct Attribute {
     uint32_t attribute;
     Key key;
-    uint32_t rangeType = VariantTypeEmpty; // without a range
-    float low = 0, high = 0;
+    void (*giveRange)(VARIANT& low, VARIANT& high) = nullptr; // for those that have one
 };
 
 constexpr Attribute<ZelkMetadataKey> clipAttributes[] = {
@@ -31,23 +38,23 @@ constexpr Attribute<ZelkMetadataKey> clipAttributes[] = {
     {code("sclt"), Post3DLutSidecarTitle},
     {code("scls"), Post3DLutSidecarSize},
     {code("scld"), Post3DLutSidecarData},
-    {code("hlry"), HighlightRecovery, VariantTypeU16, 0, 1},
-    {code("gace"), GamutCompressionEnable, VariantTypeU16, 0, 1},
-    {code("tcon"), ToneCurveContrast, VariantTypeFloat32, 0.002f, 1.998f},
-    {code("tsat"), ToneCurveSaturation, VariantTypeFloat32, 0, 4},
-    {code("tmid"), ToneCurveMidpoint, VariantTypeFloat32, 0, 1},
-    {code("thih"), ToneCurveHighlights, VariantTypeFloat32, 0, 1.998f},
-    {code("tsha"), ToneCurveShadows, VariantTypeFloat32, 0.002f, 2},
-    {code("tblk"), ToneCurveBlackLevel, VariantTypeFloat32, -1, 1},
-    {code("twit"), ToneCurveWhiteLevel, VariantTypeFloat32, 0, 2},
-    {code("tvbl"), ToneCurveVideoBlackLevel, VariantTypeU16, 0, 1},
+    {code("hlry"), HighlightRecovery, giveLimits<flagLimits>},
+    {code("gace"), GamutCompressionEnable, giveLimits<flagLimits>},
+    {code("tcon"), ToneCurveContrast, giveLimits<contrastLimits>},
+    {code("tsat"), ToneCurveSaturation, giveLimits<saturationLimits>},
+    {code("tmid"), ToneCurveMidpoint, giveLimits<midpointLimits>},
+    {code("thih"), ToneCurveHighlights, giveLimits<highlightsLimits>},
+    {code("tsha"), ToneCurveShadows, giveLimits<shadowsLimits>},
+    {code("tblk"), ToneCurveBlackLevel, giveLimits<blackLevelLimits>},
+    {code("twit"), ToneCurveWhiteLevel, giveLimits<whiteLevelLimits>},
+    {code("tvbl"), ToneCurveVideoBlackLevel, giveLimits<flagLimits>},
 };
 
 constexpr Attribute<ZelkMetadataPerFrameKey> frameAttributes[] = {
     {code("fiso"), ZelkMetadataPerFrameKey::Iso},
-    {code("wbkv"), ZelkMetadataPerFrameKey::WhiteBalanceKelvin, VariantTypeU32, 2000, 50000},
-    {code("wbtn"), ZelkMetadataPerFrameKey::WhiteBalanceTint, VariantTypeS16, -150, 150},
-    {code("expo"), ZelkMetadataPerFrameKey::Exposure, VariantTypeFloat32, -5, 5},
+    {code("wbkv"), ZelkMetadataPerFrameKey::WhiteBalanceKelvin, giveLimits<kelvinLimits>},
+    {code("wbtn"), ZelkMetadataPerFrameKey::WhiteBalanceTint, giveLimits<tintLimits>},
+    {code("expo"), ZelkMetadataPerFrameKey::Exposure, giveLimits<exposureLimits>},
 };
 
 template <class Key, size_t count>
@@ -55,23 +62,6 @@ std::optional<Key> findKey(const Attribute<Key> (&attributes)[count], uint32_t a
 {
     const auto row = std::ranges::find(attributes, attribute, &Attribute<Key>::attribute);
     return row == std::end(attributes) ? std::nullopt : std::optional(row->key);
-}
-
-void setBound(VARIANT& variant, uint32_t type, float value)
-{
-    switch (type) {
-    case VariantTypeU16:
-        setVariant(variant, static_cast<uint16_t>(value));
-        break;
-    case VariantTypeS16:
-        setVariant(variant, static_cast<int16_t>(value));
-        break;
-    case VariantTypeU32:
-        setVariant(variant, static_cast<uint32_t>(value));
-        break;
-    default:
-        setVariant(variant, value);
-    }
 }
 
 void giveFlag(bool value, bool* out)
@@ -84,11 +74,8 @@ HRESULT giveRange(const Attribute<Key> (&attributes)[count], IsEditable isEditab
     const CameraCalibration& calibration, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
 {
     const auto row = std::ranges::find(attributes, attribute, &Attribute<Key>::attribute);
-    if (!calibration.found || row == std::end(attributes) || row->rangeType == VariantTypeEmpty) return E_INVALIDARG;
-    if (low && high) {
-        setBound(*low, row->rangeType, row->low);
-        setBound(*high, row->rangeType, row->high);
-    }
+    if (!calibration.found || row == std::end(attributes) || !row->giveRange) return E_INVALIDARG;
+    if (low && high) row->giveRange(*low, *high);
     giveFlag(!isEditable(calibration, row->key), readOnly);
     return S_OK;
 }
@@ -134,7 +121,7 @@ HRESULT getClipAttributeList(
         return S_OK;
     case code("csgn"):
         if (!calibration.found) return E_INVALIDARG;
-        for (uint16_t i = 0; values && i < 2; ++i) setVariant(values[i], static_cast<uint16_t>(4 + i));
+        if (values) giveLimits<colourScienceGenerationLimits>(values[0], values[1]); // there are no more
         if (count) *count = 2;
         giveFlag(!isKeySupportedByCamera(calibration, ViewingCvngen), readOnly);
         return S_OK;

@@ -3,6 +3,7 @@
 #include "colour/tone_curve.h"
 
 #include "colour/names.h"
+#include "colour/setting_limits.h"
 #include "platform/numbers.h"
 
 #include <algorithm>
@@ -55,6 +56,10 @@ double limit(double value, double low, double high)
 {
     return std::fmin(std::fmax(value, low), high);
 }
+double limit(double value, const Limits<float>& limits)
+{
+    return limit(value, limits.low, limits.high);
+}
 
 // The point of the line as far from one end of an arc as from the other.
 Point cornerBetween(Point left, Point right, Point outer, Point pivot, double slope)
@@ -69,19 +74,19 @@ Point cornerBetween(Point left, Point right, Point outer, Point pivot, double sl
 
 ToneCurveGeometry buildToneCurve(const ToneCurveParameters& p)
 {
-    const double black = limit(p.blackLevel, -1, 1);
-    const double white = limit(p.whiteLevel, std::fmax(p.blackLevel, 0.0f), 2);
-    const double contrast = limit(p.contrast, 0.002f, 1.998f);
+    const double black = limit(p.blackLevel, blackLevelLimits);
+    const double white = limit(p.whiteLevel, std::fmax(p.blackLevel, whiteLevelLimits.low), whiteLevelLimits.high);
+    const double contrast = limit(p.contrast, contrastLimits);
     const double slope = contrast <= 1 ? contrast : 1 / (2 - contrast);
     const double pivotInput = limit(p.pivotInput, 0, 1);
-    const Point pivot = {pivotInput, black + (white - black) * limit(p.midpoint, 0, 1)};
+    const Point pivot = {pivotInput, black + (white - black) * limit(p.midpoint, midpointLimits)};
     const auto lineAt = [&](double x) { return Point{x, pivot.y + slope * (x - pivot.x)}; };
 
     // Where the line leaves the square: at the black or white level, or else at the edge.
     const double lowerExit = std::fmax(pivot.x + (black - pivot.y) / slope, 0);
     const double upperExit = std::fmin(pivot.x + (white - pivot.y) / slope, 1);
-    const double keptBelow = 1 - limit(p.shadows, 0.002f, 2) / 2;
-    const double keptAbove = limit(p.highlights, 0, 1.998f) / 2;
+    const double keptBelow = 1 - limit(p.shadows, shadowsLimits) / 2;
+    const double keptAbove = limit(p.highlights, highlightsLimits) / 2;
     const Point lineStart = lineAt(pivot.x + (lowerExit - pivot.x) * keptBelow);
     const Point lineEnd = lineAt(pivot.x + (upperExit - pivot.x) * keptAbove);
 

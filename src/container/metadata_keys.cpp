@@ -4,6 +4,7 @@
 
 #include "colour/camera_calibration.h"
 #include "colour/names.h"
+#include "colour/setting_limits.h"
 #include "container/frame_metadata.h"
 #include "container/qtmovie/sample_description.h"
 #include "corvantine_raw_api.h"
@@ -23,26 +24,13 @@ bool acceptAnyValue(const CameraCalibration&, const MetadataEntry&, float)
     return true;
 }
 
-// Both bounds are allowed. NaN never is.
-template <auto minimum, auto maximum>
+// NaN is never allowed.
+template <auto limits>
 bool validateRange(const CameraCalibration&, const MetadataEntry& entry, float)
 {
-    const auto value = entry.as<decltype(minimum)>();
-    return entry.isNull || (minimum <= value && value <= maximum);
+    const auto value = entry.as<decltype(limits.low)>();
+    return entry.isNull || (limits.low <= value && value <= limits.high);
 }
-
-constexpr ZelkMetadataValidator validateFlag = validateRange<uint16_t(0), uint16_t(1)>;
-constexpr ZelkMetadataValidator validateToneCurveContrast = validateRange<0.002f, 1.998f>;
-constexpr ZelkMetadataValidator validateToneCurveSaturation = validateRange<0.0f, 4.0f>;
-constexpr ZelkMetadataValidator validateToneCurveMidpoint = validateRange<0.0f, 1.0f>;
-constexpr ZelkMetadataValidator validateToneCurveHighlights = validateRange<0.0f, 1.998f>;
-constexpr ZelkMetadataValidator validateToneCurveShadows = validateRange<0.002f, 2.0f>;
-constexpr ZelkMetadataValidator validateToneCurveBlackLevel = validateRange<-1.0f, 1.0f>;
-constexpr ZelkMetadataValidator validateToneCurveWhiteLevel = validateRange<0.0f, 2.0f>;
-constexpr ZelkMetadataValidator validateKelvin = validateRange<uint32_t(2000), uint32_t(50000)>;
-constexpr ZelkMetadataValidator validateTint = validateRange<int16_t(-150), int16_t(150)>;
-constexpr ZelkMetadataValidator validateExposure = validateRange<-5.0f, 5.0f>;
-constexpr ZelkMetadataValidator validateColourScienceGeneration = validateRange<uint16_t(4), uint16_t(5)>;
 
 template <const auto& names>
 bool validateName(const CameraCalibration&, const MetadataEntry& entry, float)
@@ -137,7 +125,7 @@ constexpr std::array<ZelkMetadataKeyInfo, clipMetadataKeyCount> clipKeys{
     recorded(Key::MulticardVolumeCount, "multicard_volume_count", U32),
     recorded(Key::FormatFrameRate, "format_frame_rate", U32),
     recorded(Key::SensorLineTime, "sensor_line_time", Float),
-    recorded(Key::OisEnable, "ois_enable", U16, validateFlag),
+    recorded(Key::OisEnable, "ois_enable", U16, validateRange<flagLimits>),
     recorded(Key::Offspeed, "offspeed", U16),
     editable(Key::ClipNumber, "clip_number", String),
     editable(Key::ReelName, "reel_name", String),
@@ -159,17 +147,17 @@ constexpr std::array<ZelkMetadataKeyInfo, clipMetadataKeyCount> clipKeys{
     editable(Key::FrameguideAspectRatio, "frameguide_aspect_ratio", String),
     editable(Key::SafeArea, "safe_area", FloatPair),
     editable(Key::Anamorphic, "anamorphic", String, validateAnamorphic),
-    editable(Key::AnamorphicEnable, "anamorphic_enable", U16, validateFlag),
+    editable(Key::AnamorphicEnable, "anamorphic_enable", U16, validateRange<flagLimits>),
     editable(Key::ApertureType, "aperture_type", String),
-    editable(Key::ToneCurveContrast, "tone_curve_contrast", Float, validateToneCurveContrast),
-    editable(Key::ToneCurveSaturation, "tone_curve_saturation", Float, validateToneCurveSaturation),
-    editable(Key::ToneCurveMidpoint, "tone_curve_midpoint", Float, validateToneCurveMidpoint),
-    editable(Key::ToneCurveHighlights, "tone_curve_highlights", Float, validateToneCurveHighlights),
-    editable(Key::ToneCurveShadows, "tone_curve_shadows", Float, validateToneCurveShadows),
-    editable(Key::ToneCurveBlackLevel, "tone_curve_black_level", Float, validateToneCurveBlackLevel),
-    editable(Key::ToneCurveWhiteLevel, "tone_curve_white_level", Float, validateToneCurveWhiteLevel),
-    editable(Key::ToneCurveVideoBlackLevel, "tone_curve_video_black_level", U16, validateFlag),
-    editable(Key::HighlightRecovery, "highlight_recovery", U16, validateFlag),
+    editable(Key::ToneCurveContrast, "tone_curve_contrast", Float, validateRange<contrastLimits>),
+    editable(Key::ToneCurveSaturation, "tone_curve_saturation", Float, validateRange<saturationLimits>),
+    editable(Key::ToneCurveMidpoint, "tone_curve_midpoint", Float, validateRange<midpointLimits>),
+    editable(Key::ToneCurveHighlights, "tone_curve_highlights", Float, validateRange<highlightsLimits>),
+    editable(Key::ToneCurveShadows, "tone_curve_shadows", Float, validateRange<shadowsLimits>),
+    editable(Key::ToneCurveBlackLevel, "tone_curve_black_level", Float, validateRange<blackLevelLimits>),
+    editable(Key::ToneCurveWhiteLevel, "tone_curve_white_level", Float, validateRange<whiteLevelLimits>),
+    editable(Key::ToneCurveVideoBlackLevel, "tone_curve_video_black_level", U16, validateRange<flagLimits>),
+    editable(Key::HighlightRecovery, "highlight_recovery", U16, validateRange<flagLimits>),
     editable(Key::Post3DLutMode, "post_3dlut_mode", String, validatePost3dLutMode),
     recorded(Key::Post3DLutEmbeddedName, "post_3dlut_embedded_name", String),
     recorded(Key::Post3DLutEmbeddedTitle, "post_3dlut_embedded_title", String),
@@ -182,11 +170,11 @@ constexpr std::array<ZelkMetadataKeyInfo, clipMetadataKeyCount> clipKeys{
     editable(Key::Post3DLutSidecarData, "post_3dlut_sidecar_data", Blob),
     editable(Key::ViewingGamma, "viewing_gamma", String, validateViewingGamma),
     editable(Key::ViewingGamut, "viewing_gamut", String, validateViewingGamut),
-    editable(Key::ViewingCvngen, "viewing_cvngen", U16, validateColourScienceGeneration),
+    editable(Key::ViewingCvngen, "viewing_cvngen", U16, validateRange<colourScienceGenerationLimits>),
     editable(Key::DateRecorded, "date_recorded", String),
     editable(Key::Location, "location", String),
     internal(Key::FastSensorReadout, "fast_sensor_readout", String),
-    editable(Key::GamutCompressionEnable, "gamut_compression_enable", U16, validateFlag),
+    editable(Key::GamutCompressionEnable, "gamut_compression_enable", U16, validateRange<flagLimits>),
     editable(Key::Rotation, "rotation", String, validateRotation),
     internal(Key::TimelineId, ".timeline_id", String),
     internal(Key::MulticardTimecode, ".multicard_timecode", U32),
@@ -212,17 +200,19 @@ constexpr std::array<ZelkMetadataPerFrameKeyInfo, frameMetadataKeyCount> frameKe
     recorded(FrameKey::ShutterValue, "shutter_value", "shtv", ShortString, offsetof(Record, shutterValue)),
     recorded(FrameKey::InternalNd, "internal_nd", "innd", Float, offsetof(Record, internalNd)),
     recorded(FrameKey::AnalogGain, "analog_gain", "agpf", Float, offsetof(Record, analogGain)),
-    recorded(FrameKey::AsShotKelvin, "as_shot_kelvin", "asct", U32, offsetof(Record, asShotKelvin), validateKelvin),
-    recorded(FrameKey::AsShotTint, "as_shot_tint", "asti", S16, offsetof(Record, asShotTint), validateTint),
+    recorded(FrameKey::AsShotKelvin, "as_shot_kelvin", "asct", U32, offsetof(Record, asShotKelvin),
+        validateRange<kelvinLimits>),
+    recorded(
+        FrameKey::AsShotTint, "as_shot_tint", "asti", S16, offsetof(Record, asShotTint), validateRange<tintLimits>),
     editable(FrameKey::Aperture, "aperture", "aptr", ShortString, offsetof(Record, aperture)),
-    editable(FrameKey::Exposure, "exposure", "expo", Float, offsetof(Record, exposure), validateExposure),
+    editable(FrameKey::Exposure, "exposure", "expo", Float, offsetof(Record, exposure), validateRange<exposureLimits>),
     editable(FrameKey::FocalLength, "focal_length", "fcln", ShortString, offsetof(Record, focalLength)),
     editable(FrameKey::Distance, "distance", "dsnc", ShortString, offsetof(Record, distance)),
     editable(FrameKey::Iso, "iso", "isoe", U32, offsetof(Record, iso), validateIso),
     editable(FrameKey::WhiteBalanceKelvin, "white_balance_kelvin", "wkel", U32, offsetof(Record, whiteBalanceKelvin),
-        validateKelvin),
+        validateRange<kelvinLimits>),
     editable(FrameKey::WhiteBalanceTint, "white_balance_tint", "wtin", S16, offsetof(Record, whiteBalanceTint),
-        validateTint),
+        validateRange<tintLimits>),
 };
 
 template <class Rows>
