@@ -41,7 +41,7 @@ void runFrames(benchmark::State& state, bool pictures)
 {
     const uint32_t variant = uint32_t(state.range(0)), scale = uint32_t(state.range(1));
     const uint32_t workers = uint32_t(state.range(2)), inFlight = uint32_t(state.range(3));
-    const uint32_t jobFlags = pictures ? 15 : 7;
+    const uint32_t jobFlags = pictures ? JobFlagsCpuStages : JobFlagsCpuStages & ~JobFlagProcess;
     const Bytes& frame = frameOf(variant);
     const auto& header = *reinterpret_cast<const ZelkFrameHeader*>(frame.data());
     const auto geometry = computeScaledGeometry(header, {0, 0, header.width, header.height}, scale);

@@ -2,6 +2,7 @@
 // beside a copy of as many bytes as the kernel reads and writes.
 
 #include "kernels/output_kernel.h"
+#include "kernels/row_source.h"
 
 #include <benchmark/benchmark.h>
 #include <cmath>
@@ -90,7 +91,6 @@ std::unique_ptr<OutputKernelParams> makeParams(uint32_t format, uint32_t flags, 
     return params;
 }
 
-constexpr uint32_t pixelBytes[]{4, 4, 6, 8, 8, 6, 12, 12, 16};
 constexpr const char* formatNames[]{"rgba", "bgra", "16il", "16al", "16la", "16pl", "f32s", "f32p", "f32a"};
 
 void report(benchmark::State& state, size_t pixels)
@@ -103,14 +103,13 @@ void addKernel(const std::string& name, bool cells, uint32_t flags, uint32_t for
 {
     static Frame frame;
     const bool halfPlanes = mode == 0 && (cells || flags & OutputKernelFlags::FullResolution);
-    constexpr uint32_t groupRows[]{1, 4, 3, 5, 9, 2}, outputRows[]{1, 3, 2, 3, 5, 1};
-    const size_t pixels = size_t(width) * (height / groupRows[mode] * outputRows[mode]);
-    const size_t bytes = size_t(width) * height * (halfPlanes ? 3 : 6) + pixels * pixelBytes[format];
+    const size_t pixels = size_t(width) * rowGroups[mode].squeeze(height);
+    const size_t bytes = size_t(width) * height * (halfPlanes ? 3 : 6) + pixels * outputFormats[format].pixelBytes();
     benchmark::RegisterBenchmark((name + ", kernel").c_str(), [=](benchmark::State& state) {
         const auto params = makeParams(format, flags, mode);
-        const auto kernel = (cells ? CellPlaneKernels : ThreePlaneKernels)[flags * 9 + format];
+        const auto kernel = (cells ? CellPlaneKernels : ThreePlaneKernels)[flags * outputFormats.size() + format];
         const OutputRect rect{16, 16, width, height};
-        const uint32_t band = mode == 0 ? bandRows : 4 * groupRows[mode];
+        const uint32_t band = mode == 0 ? bandRows : 4 * rowGroups[mode].planeRows;
         for (auto _ : state)
             for (uint32_t i = 0; i < height / band; ++i)
                 kernel(frame.output.data(), params.get(), frame.plane0.data(), frame.plane1.data(), frame.plane2.data(),
@@ -131,7 +130,7 @@ void addKernel(const std::string& name, bool cells, uint32_t flags, uint32_t for
 int main(int argc, char** argv)
 {
     using Flags = OutputKernelFlags;
-    for (uint32_t format = 0; format < 9; ++format)
+    for (uint32_t format = 0; format < outputFormats.size(); ++format)
         addKernel(std::string("three planes, ") + formatNames[format], false, 0, format);
     constexpr std::pair<const char*, uint32_t> options[]{{"highlight recovery", Flags::HighlightRecovery},
         {"saturation", Flags::Saturation}, {"flip", Flags::FlipVertical}, {"3D LUT", Flags::Post3DLut},

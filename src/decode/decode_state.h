@@ -4,25 +4,13 @@
 
 #include "colour/processing_key.h"
 #include "decode/frame_header.h"
+#include "decode/job_flags.h"
 
 #include <cstdint>
 
 namespace zelk {
 
 constexpr uint64_t DecodeStateMagic = 0x060000009F526CC5;
-
-// Stages of a job. The first four run on the processor, the next three in a back-end.
-enum JobFlags : uint32_t {
-    JobFlagDecode = 0x01,
-    JobFlagAuxPlane = 0x02,
-    JobFlagBoundaryFilter = 0x04,
-    JobFlagProcess = 0x08,
-    JobFlagBackEndProcess = 0x40,
-    JobFlagCoefficientPlanes = 0x80,
-    JobFlagsCpuStages = 0x0F,
-    JobFlagsBackEndStages = 0x70,
-    JobFlagsImage = JobFlagProcess | JobFlagBackEndProcess,
-};
 
 // All that decides how one frame is decoded and developed. Callers of the manual decoders keep it as opaque bytes.
 struct DecodeState {

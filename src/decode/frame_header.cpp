@@ -2,7 +2,8 @@
 
 #include "decode/frame_header.h"
 
-#include "corvantine_raw_api.h"
+#include "decode/job_flags.h"
+#include "kernels/output_kernel.h"
 #include "platform/memory.h"
 
 #include <algorithm>
@@ -181,45 +182,28 @@ ScaledGeometry computeScaledGeometry(
 
 uint32_t bytesPerPixel(uint32_t resourceFormat)
 {
-    switch (resourceFormat) {
-    case code("rgba"):
-    case code("bgra"):
-        return 4;
-    case code("16il"):
-    case code("16pl"):
-        return 6;
-    case code("16al"):
-    case code("16la"):
-        return 8;
-    case code("f32s"):
-    case code("f32p"):
-        return 12;
-    case code("f32a"):
-        return 16;
-    default:
-        return 0;
-    }
+    const auto format = std::ranges::find(outputFormats, resourceFormat, &OutputFormat::code);
+    return format == outputFormats.end() ? 0 : format->pixelBytes();
 }
 
 std::optional<BufferSizes> computeBufferSizes(const ZelkFrameHeader& header, uint32_t processedWidth,
     uint32_t processedHeight, uint64_t jobFlags, uint32_t scaleIndex, uint32_t resourceFormat)
 {
-    constexpr uint64_t decodes = 0x01, cpuPlanes = 0x02, blockPlanes = 0x80, makesImage = 0xC8;
     uint64_t decoded = 0, processed = 0;
-    if (jobFlags & decodes) {
+    if (jobFlags & JobFlagDecode) {
         const BlockSize& block = blockSizePair(header);
         const BlockSize& subBlock = subBlockSizePair(header);
         const uint64_t blocks = uint64_t(header.height / block.rows) * (header.width / block.columns);
-        if (jobFlags & blockPlanes) {
+        if (jobFlags & JobFlagCoefficientPlanes) {
             decoded = uint64_t(header.width) * header.height + blocks * 2 * subBlock.rows * subBlock.columns;
         } else {
-            const bool wholeBlocks = header.layoutVariant == 0 && (jobFlags & cpuPlanes);
+            const bool wholeBlocks = header.layoutVariant == 0 && (jobFlags & JobFlagAuxPlane);
             decoded = blocks * InterleavedBlockSamples[header.layoutVariant][wholeBlocks ? 0 : scaleIndex];
         }
         decoded *= sizeof(uint16_t);
         if (hasAuxPlane(header, scaleIndex)) decoded += blocks * auxBytes(header);
     }
-    if (jobFlags & makesImage) processed = uint64_t(processedWidth) * processedHeight;
+    if (jobFlags & (JobFlagsImage | JobFlagCoefficientPlanes)) processed = uint64_t(processedWidth) * processedHeight;
     if (processed > std::numeric_limits<uint32_t>::max()) return std::nullopt;
     const auto decodedSize = wholePages(decoded), processedSize = wholePages(processed * bytesPerPixel(resourceFormat));
     if (!decodedSize || !processedSize) return std::nullopt;

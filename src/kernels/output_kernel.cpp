@@ -13,13 +13,10 @@ namespace {
 
 using Flags = OutputKernelFlags;
 
-constexpr std::array<PixelLayout, outputFormats.size()> layouts{
-    {{4, false}, {4, true}, {3, false}, {4, false}, {4, true}, {1, false}, {3, false}, {1, false}, {4, true}}};
-
 struct Variant {
     bool cells;
     uint32_t flags;
-    uint32_t format;
+    const OutputFormat& format;
 
     bool has(uint32_t options) const { return flags & options; }
 };
@@ -96,13 +93,12 @@ void finish(const Variant& variant, const Call& call, PixelStrip& pixels, const 
 {
     const OutputKernelParams& params = call.params;
     const bool saturation = variant.has(Flags::Saturation), cube = variant.has(Flags::Post3DLut);
-    const PixelLayout& layout = layouts[variant.format];
     if constexpr (!isFloat<Sample>) {
         if (!saturation && !cube) {
             Places places;
             findEntries(params, pixels, places);
             const Sample* const curve = outputCurve<Sample>(params);
-            return pack<Sample>(layout, place, [&](int c, int i) { return curve[places[c][i]]; });
+            return pack<Sample>(variant.format, place, [&](int c, int i) { return curve[places[c][i]]; });
         }
     }
     const bool interpolates = isFloat<Sample> || (variant.cells && sizeof(Sample) == 2);
@@ -115,7 +111,7 @@ void finish(const Variant& variant, const Call& call, PixelStrip& pixels, const 
     }
     if (cube) apply3DLut(call.lut3dData, int(call.lut3dSize), pixels);
     const float scale = cube && !isFloat<Sample> ? std::numeric_limits<Sample>::max() : 1;
-    pack<Sample>(layout, place, [&](int c, int i) { return toSample<Sample>(pixels.values[c][i] * scale); });
+    pack<Sample>(variant.format, place, [&](int c, int i) { return toSample<Sample>(pixels.values[c][i] * scale); });
 }
 
 template <class Sample>
@@ -128,7 +124,7 @@ void convertRows(const Variant& variant, const Call& call, uint32_t firstRow, ui
             PixelStrip pixels;
             const uint32_t count = std::min<uint32_t>(loadPixels(variant, call, row, column, pixels), width - column);
             const StripPlace strip{call.output, size_t(outputRows) * width, place * width + column, int(count)};
-            prefetch<Sample>(layouts[variant.format], strip);
+            prefetch<Sample>(variant.format, strip);
             developLinear<Sample>(variant, call.params, pixels);
             finish<Sample>(variant, call, pixels, strip);
             column += count;
@@ -143,14 +139,14 @@ using ConvertRows = void (*)(
     const int16_t* plane1, const int16_t* plane2, const OutputRect* rect, uint16_t planeStride, uint16_t bandIndex,
     uint16_t bandRows, const float* lut3dData, uint32_t lut3dSize, bool cells, uint32_t index)
 {
-    const Variant variant{cells, uint32_t(index / outputFormats.size()), uint32_t(index % outputFormats.size())};
+    const Variant variant{cells, uint32_t(index / outputFormats.size()), outputFormats[index % outputFormats.size()]};
     const int limit = params->planeRows ? int(params->planeRows) : 1 << 30;
     const RowGroup& group = rowGroups[params->anamorphicMode];
     const uint32_t outputRows = group.squeeze(rect->height), rows = group.squeeze(bandRows);
     const uint32_t firstRow = bandIndex * rows, endRow = std::min(firstRow + rows, outputRows);
-    const ConvertRows convert = variant.format < 2   ? convertRows<uint8_t>
-                                : variant.format < 6 ? convertRows<uint16_t>
-                                                     : convertRows<float>;
+    const ConvertRows convert = variant.format.sampleBytes == 1   ? convertRows<uint8_t>
+                                : variant.format.sampleBytes == 2 ? convertRows<uint16_t>
+                                                                  : convertRows<float>;
     convert(variant,
         {reinterpret_cast<std::byte*>(output), *params, {plane0, plane1, plane2, planeStride, limit}, *rect, lut3dData,
             lut3dSize},
@@ -172,9 +168,11 @@ constexpr OutputKernelTable makeTable(std::index_sequence<index...>)
     return {outputKernel<cells, index>...};
 }
 
+constexpr size_t tableSize = std::tuple_size_v<OutputKernelTable>;
+
 } // namespace
 
-constinit const OutputKernelTable ThreePlaneKernels = makeTable<false>(std::make_index_sequence<1152>());
-constinit const OutputKernelTable CellPlaneKernels = makeTable<true>(std::make_index_sequence<1152>());
+constinit const OutputKernelTable ThreePlaneKernels = makeTable<false>(std::make_index_sequence<tableSize>());
+constinit const OutputKernelTable CellPlaneKernels = makeTable<true>(std::make_index_sequence<tableSize>());
 
 } // namespace zelk

@@ -107,9 +107,27 @@ struct OutputKernelFlags {
     static constexpr uint32_t Count = 128;
 };
 
+struct OutputFormat {
+    uint32_t code;
+    int sampleBytes; // 1 and 2 are integers, 4 is a float
+    int samples;     // in a pixel; 1: each channel has a plane of its own
+    bool blueFirst = false;
+
+    constexpr uint32_t pixelBytes() const { return uint32_t(sampleBytes * (samples == 1 ? 3 : samples)); }
+};
+
 // In the order of the table columns.
-constexpr std::array outputFormats{code("rgba"), code("bgra"), code("16il"), code("16al"), code("16la"), code("16pl"),
-    code("f32s"), code("f32p"), code("f32a")};
+constexpr std::array<OutputFormat, 9> outputFormats{{
+    {code("rgba"), 1, 4},
+    {code("bgra"), 1, 4, true},
+    {code("16il"), 2, 3},
+    {code("16al"), 2, 4},
+    {code("16la"), 2, 4, true},
+    {code("16pl"), 2, 1},
+    {code("f32s"), 4, 3},
+    {code("f32p"), 4, 1},
+    {code("f32a"), 4, 4, true},
+}};
 
 // Converts the plane rows from rect.y + bandIndex * bandRows on and writes the output rows made from them, no other
 // byte. Bands of one frame may run at the same time. Any width and any place of the rectangle will do; with an

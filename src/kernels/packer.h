@@ -11,11 +11,6 @@
 
 namespace zelk {
 
-struct PixelLayout {
-    int samples; // in a pixel; 1: each channel has a plane of its own
-    bool blueFirst;
-};
-
 // Where a strip goes in the picture.
 struct StripPlace {
     std::byte* picture;
@@ -27,11 +22,11 @@ struct StripPlace {
 // Asks for the memory of a strip that is about to be worked on. Without it the stores wait for each line. Always
 // inline, since the compiler drops calls of a function that only does this.
 template <class Sample>
-[[gnu::always_inline]] inline void prefetch(const PixelLayout& layout, const StripPlace& place)
+[[gnu::always_inline]] inline void prefetch(const OutputFormat& format, const StripPlace& place)
 {
     constexpr int cacheLine = 64;
-    const size_t pixelSize = layout.samples * sizeof(Sample);
-    for (int plane = 0; plane < (layout.samples == 1 ? 3 : 1); ++plane) {
+    const size_t pixelSize = format.samples * sizeof(Sample);
+    for (int plane = 0; plane < (format.samples == 1 ? 3 : 1); ++plane) {
         const std::byte* const first = place.picture + (plane * place.planeSize + place.pixel) * pixelSize;
         for (size_t i = 0; i < place.count * pixelSize; i += cacheLine) __builtin_prefetch(first + i, 1);
     }
@@ -76,13 +71,13 @@ void packPlanes(const StripPlace& place, const Channels& channels)
 
 // `channels` gives the sample of a channel, red, green and blue, and a pixel of the strip.
 template <class Sample, class Channels>
-void pack(const PixelLayout& layout, const StripPlace& place, const Channels& channels)
+void pack(const OutputFormat& format, const StripPlace& place, const Channels& channels)
 {
-    if (layout.samples == 1)
+    if (format.samples == 1)
         packPlanes<Sample>(place, channels);
-    else if (layout.samples == 3)
+    else if (format.samples == 3)
         packPixels<Sample, 3, false>(place, channels);
-    else if (layout.blueFirst)
+    else if (format.blueFirst)
         packPixels<Sample, 4, true>(place, channels);
     else
         packPixels<Sample, 4, false>(place, channels);

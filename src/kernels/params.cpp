@@ -11,11 +11,9 @@
 namespace zelk {
 namespace {
 
-constexpr uint32_t firstWideFormat = 2, firstFloatFormat = 6; // in outputFormats
-
-uint32_t formatIndex(uint32_t resourceFormat)
+auto findFormat(uint32_t resourceFormat)
 {
-    return uint32_t(std::find(outputFormats.begin(), outputFormats.end(), resourceFormat) - outputFormats.begin());
+    return std::ranges::find(outputFormats, resourceFormat, &OutputFormat::code);
 }
 
 std::array<float, 6> firstColumns(const Matrix3& matrix)
@@ -142,10 +140,11 @@ void fillOutputKernelParams(
     if (params.chromaRollOff) setChromaRollOff(params, processing);
     params.anamorphicMode = request.anamorphicMode;
 
-    const uint32_t format = formatIndex(request.resourceFormat);
-    if (processing.saturation != 1 || request.lutSize != 0 || format >= firstFloatFormat) {
+    const auto format = findFormat(request.resourceFormat);
+    const int sampleBytes = format == outputFormats.end() ? 4 : format->sampleBytes;
+    if (processing.saturation != 1 || request.lutSize != 0 || sampleBytes == 4) {
         std::memcpy(params.outputLut.data(), processing.outputLut.data(), sizeof processing.outputLut);
-    } else if (format >= firstWideFormat) {
+    } else if (sampleBytes == 2) {
         setOutputLut<uint16_t>(params, processing);
     } else {
         setOutputLut<uint8_t>(params, processing);
@@ -155,15 +154,16 @@ void fillOutputKernelParams(
 OutputKernel selectOutputKernel(uint32_t layoutVariant, uint32_t resourceFormat, uint32_t scaleIndex,
     const OutputKernelParams& params, bool flip, uint32_t lutSize)
 {
-    const uint32_t format = formatIndex(resourceFormat);
-    if (format == outputFormats.size()) return nullptr;
+    const auto format = findFormat(resourceFormat);
+    if (format == outputFormats.end()) return nullptr;
     using Flags = OutputKernelFlags;
     const uint32_t flags =
         (params.highlightRecovery != 0) * Flags::HighlightRecovery |
         (params.saturationFactor != 0) * Flags::Saturation | flip * Flags::FlipVertical |
         (lutSize != 0) * Flags::Post3DLut | (params.gamutCompression != 0) * Flags::GamutCompression |
         (params.chromaRollOff != 0) * Flags::ChromaRollOff | (scaleIndex == 0) * Flags::FullResolution;
-    return (layoutVariant ? CellPlaneKernels : ThreePlaneKernels)[flags * outputFormats.size() + format];
+    return (layoutVariant ? CellPlaneKernels
+                          : ThreePlaneKernels)[flags * outputFormats.size() + size_t(format - outputFormats.begin())];
 }
 
 } // namespace zelk

@@ -19,7 +19,7 @@ protected:
     }
 
     std::unique_ptr<ProcessingParameters> parameters = std::make_unique<ProcessingParameters>();
-    OutputRequest request{1, 0, outputFormats[0], 0, 0, {16, 8, 64, 32}, {8, 4, 32, 16}, 64};
+    OutputRequest request{1, 0, outputFormats[0].code, 0, 0, {16, 8, 64, 32}, {8, 4, 32, 16}, 64};
     OutputKernelParamsCache cache;
 };
 

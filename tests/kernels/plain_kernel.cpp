@@ -215,7 +215,7 @@ void store(const Options& options, const Values& values, size_t place, size_t pl
         size_t index = place * samples.size();
         for (Sample sample : samples) put(index++, sample);
     };
-    switch (outputFormats[options.format]) {
+    switch (outputFormats[options.format].code) {
     case code("rgba"):
     case code("16al"):
         return pixel({red, green, blue, opaque});
