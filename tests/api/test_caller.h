@@ -59,8 +59,9 @@ public:
     std::function<void(void*, HRESULT)> onPrepare;
 };
 
+// Not for interfaces without an identifier of their own: they have inherited that of IUnknown.
 template <class Interface>
-Ref<Interface> query(IUnknown& object)
+requires(Interface::id != IUnknown::id) Ref<Interface> query(IUnknown& object)
 {
     void* found = nullptr;
     EXPECT_EQ(object.QueryInterface(Interface::id, &found), S_OK);

@@ -10,6 +10,12 @@
 #include <gtest/gtest.h>
 #include <thread>
 
+// The host has a function of this name for purposes of its own.
+SAFEARRAY* SafeArrayCreate(uint32_t, uint32_t, const SafeArrayBound*)
+{
+    return nullptr;
+}
+
 namespace {
 
 size_t countOpen(const char* folder)
@@ -147,6 +153,31 @@ TEST_F(LoadingTest, LeavesNoThreadBehindHoweverOftenItIsUsed)
         closed.set_value();
         other.join();
     }
+}
+
+TEST_F(LoadingTest, CallsItsOwnFunctionsWhateverTheHostExports)
+{
+    load();
+    makeCodec();
+    Owned<IZelkClip> clip = openClip();
+    VARIANT sensorRate{};
+    caller.onRead = [&](IZelkFrame* frame) {
+        const CFStringRef key = FIND(CFStringCreateWithCString)(nullptr, "sensor_rate", kCFStringEncodingUTF8);
+        EXPECT_EQ(frame->GetMetadata(key, &sensorRate), S_OK);
+        FIND(CFRelease)(key);
+    };
+    Owned<IZelkJob> job;
+    check(clip->CreateReadJob(0, into(job)), "CreateReadJob");
+    check(job->Submit(), "Submit");
+    job.reset();
+    codec->WaitForJobs();
+    ASSERT_EQ(sensorRate.vt, VariantTypeSafeArray);
+    EXPECT_EQ(sensorRate.value.array->elementCount, 2u);
+    EXPECT_EQ(FIND(VariantClear)(&sensorRate), S_OK);
+    clip.reset();
+    codec.reset();
+    factory.reset();
+    dlclose(library);
 }
 
 TEST_F(LoadingTest, GoesOnceAPreparationHasEnded)
