@@ -28,7 +28,7 @@ void onePowerEach(benchmark::State& state)
 {
     std::vector<float> values(outputLutSize);
     for (auto _ : state) {
-        for (size_t i = 0; i < values.size(); ++i) values[i] = std::pow(static_cast<float>(i), 0.45f);
+        for (size_t i = 0; i < values.size(); ++i) values[i] = std::pow(float(i), 0.45f);
         benchmark::DoNotOptimize(values.data());
         benchmark::ClobberMemory();
     }
@@ -37,7 +37,7 @@ BENCHMARK(onePowerEach)->Unit(benchmark::kMicrosecond);
 
 void build(benchmark::State& state)
 {
-    ProcessingKey key = keyForGamma(static_cast<uint32_t>(state.range(0)));
+    ProcessingKey key = keyForGamma(uint32_t(state.range(0)));
     state.SetLabel(gammaNames[key.gamma]);
     const auto parameters = std::make_unique<ProcessingParameters>();
     for (auto _ : state) {
@@ -52,7 +52,7 @@ void findInFullCache(benchmark::State& state)
 {
     ProcessingKey key = keyForGamma(filmGamma);
     for (auto _ : state) {
-        key.asShotTint = static_cast<int16_t>((key.asShotTint + 1) % state.range(0));
+        key.asShotTint = int16_t((key.asShotTint + 1) % state.range(0));
         benchmark::DoNotOptimize(lookupProcessingParameters(key));
     }
 }

@@ -84,7 +84,7 @@ template <class Names>
 void giveNames(const Names& names, VARIANT* values, uint32_t* count, bool* readOnly)
 {
     for (size_t i = 0; values && i < names.size(); ++i) setVariantText(values[i], names[i]);
-    if (count) *count = static_cast<uint32_t>(names.size());
+    if (count) *count = uint32_t(names.size());
     giveFlag(false, readOnly);
 }
 
@@ -145,7 +145,7 @@ HRESULT getFrameAttributeList(const CameraCalibration& calibration, uint32_t att
         listIsoValues(*calibration.table, isos, analogGain);
         for (const uint32_t iso : isos) setVariant(*values++, iso);
     }
-    if (count) *count = static_cast<uint32_t>(isos.size());
+    if (count) *count = uint32_t(isos.size());
     giveFlag(isos.size() < 2 || !isFrameKeyEditableForCamera(calibration, ZelkMetadataPerFrameKey::Iso), readOnly);
     return S_OK;
 }
@@ -156,7 +156,7 @@ HRESULT getIsoList(const CameraCalibration& calibration, bool gainIsConstant, ui
     if (!calibration.found || (values && !count)) return E_INVALIDARG;
     size_t found = countIsoValues(*calibration.table, analogGain);
     if (values) found = listIsoValues(*calibration.table, {values, *count}, analogGain);
-    if (count) *count = static_cast<uint32_t>(found);
+    if (count) *count = uint32_t(found);
     giveFlag(found < 2 || !gainIsConstant || calibration.isIsoReadOnly(), readOnly);
     return S_OK;
 }

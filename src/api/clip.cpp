@@ -37,7 +37,7 @@ constexpr LutKeys sidecarLutKeys = {
 uint32_t bufferSizeFor(uint64_t sampleSize)
 {
     const uint64_t size = sampleSize ? frameBufferSize(sampleSize) : 0;
-    return size <= std::numeric_limits<uint32_t>::max() ? static_cast<uint32_t>(size) : 0;
+    return size <= std::numeric_limits<uint32_t>::max() ? uint32_t(size) : 0;
 }
 
 } // namespace
@@ -156,7 +156,7 @@ uint64_t ZelkClip::fixedFrameRate() const
 
 HRESULT ZelkClip::GetFrameRate(float* rate)
 {
-    return give(static_cast<float>(fixedFrameRate()) / 65536, rate);
+    return give(float(fixedFrameRate()) / 65536, rate);
 }
 
 HRESULT ZelkClip::GetFrameCount(uint64_t* count)
@@ -206,7 +206,7 @@ HRESULT ZelkClip::GetResolutionCount(uint32_t* count)
 {
     if (!count) return E_POINTER;
     return withReader([&] {
-        *count = static_cast<uint32_t>(resolutionList().size());
+        *count = uint32_t(resolutionList().size());
         return S_OK;
     });
 }
@@ -235,7 +235,7 @@ HRESULT ZelkClip::GetClosestScaleForResolution(uint32_t width, uint32_t height, 
         const auto& list = resolutionList();
         const auto fits = [&](const Resolution& size) { return size.width <= width && size.height <= height; };
         const auto found = std::find_if(list.begin(), list.end(), fits);
-        const uint32_t index = found == list.end() ? 3 : static_cast<uint32_t>(found - list.begin());
+        const uint32_t index = found == list.end() ? 3 : uint32_t(found - list.begin());
         *scale = indexToResolutionScale(index, flip != 0);
         return S_OK;
     });
@@ -596,7 +596,7 @@ HRESULT ZelkClip::ReadAudioSamples(uint64_t firstSample, void* buffer, uint32_t 
             space = space.subspan(run.byteCount);
         }
         if (samplesRead) *samplesRead = samples;
-        if (bytesRead) *bytesRead = static_cast<uint32_t>(bufferSize - space.size());
+        if (bytesRead) *bytesRead = uint32_t(bufferSize - space.size());
         return S_OK;
     });
 }

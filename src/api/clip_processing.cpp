@@ -76,12 +76,12 @@ HRESULT getClipAttribute(const ClipProcessingBlock& block, uint32_t attribute, V
     case code("emln"):
     case code("emls"):
     case code("emlt"):
-        return getLutAttribute(block.embeddedLut, static_cast<char>(attribute), *value);
+        return getLutAttribute(block.embeddedLut, char(attribute), *value);
     case code("scld"):
     case code("scln"):
     case code("scls"):
     case code("sclt"):
-        return getLutAttribute(block.sidecarLut, static_cast<char>(attribute), *value);
+        return getLutAttribute(block.sidecarLut, char(attribute), *value);
     default:
         return E_INVALIDARG;
     }

@@ -35,7 +35,7 @@ std::vector<Resolution> resolutionsOf(
 HRESULT ZelkClipScaleInfo::GetBlockHeight(uint32_t scale, int32_t* rows)
 {
     const uint32_t effective = effectiveScaleIndex(resolutionScaleToIndex(scale).index, header);
-    return give(static_cast<int32_t>(MacroblockScaleTable[header.layoutVariant][effective].plane0.rows), rows);
+    return give(int32_t(MacroblockScaleTable[header.layoutVariant][effective].plane0.rows), rows);
 }
 
 HRESULT ZelkClipScaleInfo::GetEffectiveScale(uint32_t scale, uint32_t* effectiveScale)
@@ -53,7 +53,7 @@ ZelkClipMotionStream<Interface>::ZelkClipMotionStream(ZelkClip& clip, std::optio
 template <class Interface>
 HRESULT ZelkClipMotionStream<Interface>::GetSampleRate(float* rate)
 {
-    return give(static_cast<float>(clip.motionStreamInfo(kind).sampleRate), rate);
+    return give(float(clip.motionStreamInfo(kind).sampleRate), rate);
 }
 
 template <class Interface>
@@ -84,7 +84,7 @@ HRESULT ZelkClipMotionStream<Interface>::ReadSamples(
         const ZelkClip::Session reader(clip);
         const size_t floatCount = reader->motionDataFloatsPerSample(*kind);
         std::vector<float> samples(floatCount * count);
-        const uint32_t read = reader->readMotionDataSamples(*kind, static_cast<uint32_t>(firstSample), count, samples);
+        const uint32_t read = reader->readMotionDataSamples(*kind, uint32_t(firstSample), count, samples);
         for (size_t sample = 0; sample < read; ++sample) {
             float* const value = values + sample * axisCount;
             std::fill_n(value, axisCount, 0.0f);

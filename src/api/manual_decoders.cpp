@@ -61,7 +61,7 @@ HRESULT ManualDecoder<Interface>::FillDecodeState(IZelkFrame* frame, IZelkClipPr
 template <class Interface>
 HRESULT ManualDecoder<Interface>::GetDecodeStateSize(uint32_t* size)
 {
-    return give(static_cast<uint32_t>(sizeof(DecodeState)), size);
+    return give(uint32_t(sizeof(DecodeState)), size);
 }
 
 template <class Interface>

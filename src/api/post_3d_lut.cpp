@@ -82,7 +82,7 @@ HRESULT ZelkPost3DLut::GetResourceCpu(void** resource)
 
 HRESULT ZelkPost3DLut::GetResourceSizeBytes(uint32_t* size)
 {
-    return give(static_cast<uint32_t>(data->pagedSize()), size);
+    return give(uint32_t(data->pagedSize()), size);
 }
 
 HRESULT ZelkPost3DLut::GetResourceGpu(void* context, void* commandQueue, uint32_t* type, void** resource)
@@ -99,7 +99,7 @@ HRESULT ZelkPost3DLut::GetResourceGpu(void* context, void* commandQueue, uint32_
             *resource = copy->second;
             return S_OK;
         }
-        const uint32_t size = static_cast<uint32_t>(data->pagedSize());
+        const uint32_t size = uint32_t(data->pagedSize());
         const auto release = [&](void* made) { pipeline.releaseResource(context, commandQueue, made); };
         using Resource = std::unique_ptr<void, decltype(release)>;
         const Resource staging(pipeline.createResource(context, commandQueue, size, code("rgwc")), release);

@@ -46,7 +46,7 @@ Metadata settingsMetadata(const ClipProcessingBlock& block)
         metadata[*keyOfClipAttribute(attribute)] = MetadataEntry(std::string(name));
     });
     MetadataEntry& gamutCompression = metadata[Key::GamutCompressionEnable];
-    if (block.gamutCompression >= 0) gamutCompression = MetadataEntry(static_cast<uint16_t>(block.gamutCompression));
+    if (block.gamutCompression >= 0) gamutCompression = MetadataEntry(uint16_t(block.gamutCompression));
     return metadata;
 }
 
@@ -106,8 +106,7 @@ HRESULT ZelkTrimJob::runStep()
         return S_FALSE;
     }
     if (*currentFrame < range.end) {
-        const float progress =
-            static_cast<float>(*currentFrame - range.first) / static_cast<float>(range.end - range.first);
+        const float progress = float(*currentFrame - range.first) / float(range.end - range.first);
         const HRESULT result = copyFrame();
         if (result == S_FALSE && !isAborted()) callback->TrimProgress(this, progress);
         return result;
@@ -133,8 +132,7 @@ void ZelkTrimJob::openOutput()
     ownsFile = true;
     writer->addVideoTrack(source.video.format, source.video.width, source.video.height, source.calibrationVariant);
     if (source.hasTimecode) {
-        writer->addTimecodeTrack(
-            source.timecode.startFrame + static_cast<uint32_t>(range.first), source.timecode.dropFrame);
+        writer->addTimecodeTrack(source.timecode.startFrame + uint32_t(range.first), source.timecode.dropFrame);
     }
     if (copiesAudio) writer->addAudioTrack(source.audio->info);
 }
@@ -204,11 +202,11 @@ HRESULT ZelkTrimJob::copyFrame()
 
     if (image.size != 0) {
         if (sensorRate == 0 && shown.sample.frame == frame && record.sensorRate[1] != 0) {
-            sensorRate = static_cast<double>(record.sensorRate[0]) / record.sensorRate[1];
+            sensorRate = double(record.sensorRate[0]) / record.sensorRate[1];
         }
         if (frameAttributes) readFrameRecord(*frameAttributes, record);
         uint8_t* const data = image.bytes.release();
-        writer->writeFrame(frame - range.first, static_cast<uint32_t>(shown.end - frame), record, {data, image.size},
+        writer->writeFrame(frame - range.first, uint32_t(shown.end - frame), record, {data, image.size},
             reinterpret_cast<uint64_t>(data));
     }
     if (sound.sampleCount != 0) {
@@ -230,7 +228,7 @@ bool ZelkTrimJob::readSound(uint64_t first, uint64_t end, SampleBuffer& sound)
     if (!sound.bytes) return false;
     while (sound.sampleCount < wanted) {
         const auto run = ZelkClip::Session(*clip)->getAudioSampleInfo(first + sound.sampleCount,
-            static_cast<uint32_t>(wanted - sound.sampleCount), {sound.bytes.get() + sound.size, size - sound.size});
+            uint32_t(wanted - sound.sampleCount), {sound.bytes.get() + sound.size, size - sound.size});
         if (run.count == 0) break;
         sound.sampleCount += run.count;
         sound.size += run.byteCount;
@@ -241,12 +239,12 @@ bool ZelkTrimJob::readSound(uint64_t first, uint64_t end, SampleBuffer& sound)
 
 void ZelkTrimJob::copyMotionData()
 {
-    const double frameRate = sensorRate > 0 ? sensorRate : static_cast<double>(clip->fixedFrameRate()) / 65536;
+    const double frameRate = sensorRate > 0 ? sensorRate : double(clip->fixedFrameRate()) / 65536;
     for (const ZelkMotionDataKind kind : {ZelkMotionDataKind::Gyroscope, ZelkMotionDataKind::Accelerometer}) {
         const auto [rate, sampleCount] = clip->motionStreamInfo(kind);
         if (rate == 0 || sampleCount == 0) continue;
         const auto sampleAt = [&, rate = rate, last = double(sampleCount)](uint64_t frame) {
-            return static_cast<uint32_t>(std::min(rate * double(frame) / frameRate, last));
+            return uint32_t(std::min(rate * double(frame) / frameRate, last));
         };
         const uint32_t first = std::min(sampleAt(range.first), sampleCount - 1);
         const uint32_t count = std::max(sampleAt(range.end) - first, 1u);
@@ -275,7 +273,7 @@ ZelkTrimJob::ScratchBuffer ZelkTrimJob::allocateBuffer(uint64_t size)
 {
     PipelineContext& context = codec.dispatcher().context();
     const bool fits = size <= std::numeric_limits<uint32_t>::max();
-    return {static_cast<uint8_t*>(fits ? context.allocateScratch(static_cast<uint32_t>(size)) : nullptr), {&context}};
+    return {static_cast<uint8_t*>(fits ? context.allocateScratch(uint32_t(size)) : nullptr), {&context}};
 }
 
 void* ZelkTrimJob::allocate(uint64_t minimumSize, uint64_t requestedSize, uint64_t& grantedSize)

@@ -83,7 +83,7 @@ int32_t gainIndexOf(const CameraCalibrationTable& table, float analogGain)
 
 float analogGainOf(const CameraCalibrationTable& table, const IsoEntry& entry)
 {
-    return std::exp2(static_cast<float>(table.isoGainIndexBase + entry.gainIndex) / 6);
+    return std::exp2(float(table.isoGainIndexBase + entry.gainIndex) / 6);
 }
 
 const IsoEntry* findIsoEntry(const CameraCalibrationTable& table, uint32_t iso)

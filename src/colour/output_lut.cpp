@@ -125,7 +125,7 @@ void sampleCurve(std::span<float, outputLutSize> lut, const LinearRamp& ramp, co
     constexpr double tolerance = 5e-7;
     const auto at = [&](int entry) { return curve(ramp(entry)); };
     std::array<double, 4> nodes = {at(-spacing), at(0), at(spacing), 0};
-    for (int first = 0; first < static_cast<int>(lut.size()); first += spacing) {
+    for (int first = 0; first < int(lut.size()); first += spacing) {
         nodes[3] = at(first + 2 * spacing);
         // The cubic through the four nodes, with t from 0 to 1 between the inner two.
         const double linear = nodes[2] - nodes[0] / 3 - nodes[1] / 2 - nodes[3] / 6;
@@ -135,7 +135,7 @@ void sampleCurve(std::span<float, outputLutSize> lut, const LinearRamp& ramp, co
         const double middle = at(first + spacing / 2);
         const bool smooth = std::fabs(interpolate(0.5) - middle) <= tolerance * std::max(1.0, std::fabs(middle));
         for (int i = 0; i < spacing; ++i)
-            lut[first + i] = static_cast<float>(smooth ? interpolate(i / double{spacing}) : at(first + i));
+            lut[first + i] = float(smooth ? interpolate(i / double{spacing}) : at(first + i));
         std::shift_left(nodes.begin(), nodes.end(), 1);
     }
 }
@@ -186,7 +186,7 @@ FilmCurve fitFilmCurve(const ColourScienceData& data, int32_t filmBlackCode, uin
         fitJoin();
         film.logSlope = (white - film.logOutputOffset) / std::log10(whiteExposure + film.logInputOffset);
     }
-    film.logSlope *= std::pow(static_cast<double>(data.filmReferenceIso) / iso, data.filmIsoExponent);
+    film.logSlope *= std::pow(double(data.filmReferenceIso) / iso, data.filmIsoExponent);
     for (int i = 0; i < 100; ++i) fitJoin();
     return film;
 }
@@ -198,7 +198,7 @@ bool buildOutputLut(ProcessingParameters& parameters, const ColourScienceData& d
 
     const IsoLevelEntry& base = data.isoLevels.front();
     const double grey = 0.18 * isoLevelIso / base.iso;
-    const double exposure = std::exp2(static_cast<double>(key.exposure));
+    const double exposure = std::exp2(double(key.exposure));
     const LinearRamp ramp = {
         exposure * grey / (base.middleGreyCode - data.outputBlackLevel), headroom, data.outputBlackLevel};
 
@@ -223,8 +223,7 @@ bool buildOutputLut(ProcessingParameters& parameters, const ColourScienceData& d
     }
     // The kernels change saturation on the video range.
     if (parameters.saturation != 1)
-        for (float& value : lut)
-            value = value * static_cast<float>(videoRangeScale) + static_cast<float>(videoRangeBlack);
+        for (float& value : lut) value = value * float(videoRangeScale) + float(videoRangeBlack);
     return true;
 }
 

@@ -66,7 +66,7 @@ bool buildProcessingParameters(ProcessingParameters& parameters, const Processin
     if (!iso) return false;
 
     const AnalogGainEntry& gain = *iso->gain;
-    const auto threshold = static_cast<float>(gain.curveThreshold);
+    const auto threshold = float(gain.curveThreshold);
     parameters.curveLinearSlope = gain.curveLinearSlope;
     parameters.curveLinearOffset = gain.curveLinearOffset;
     parameters.curveQuadratic2 = gain.curveQuadratic2;
@@ -75,8 +75,8 @@ bool buildProcessingParameters(ProcessingParameters& parameters, const Processin
     parameters.curveThreshold = threshold;
     parameters.curveValueAtThreshold =
         gain.curveQuadratic2 * (threshold * threshold) + (gain.curveQuadratic1 * threshold + gain.curveQuadratic0);
-    parameters.isoCurveValue = static_cast<float>(gain.isoCurveValue);
-    parameters.reconstructionLevel = static_cast<int32_t>(gain.reconstructionLevel);
+    parameters.isoCurveValue = float(gain.isoCurveValue);
+    parameters.reconstructionLevel = int32_t(gain.reconstructionLevel);
 
     parameters.reconstructionMode = data.reconstructionMode;
     parameters.inputBlackLevel = scaleTo16Bits(data.inputBlackLevel, data.blackLevelBitDepth);
@@ -88,7 +88,7 @@ bool buildProcessingParameters(ProcessingParameters& parameters, const Processin
     // Highlight recovery needs room for three stops above the sensor's clip level.
     parameters.highlightRecoveryActive = calibration.supportsHighlightRecovery() && key.highlightRecovery != 0;
     const int32_t headroom = parameters.highlightRecoveryActive ? 8 : 1;
-    parameters.headroomScale = 0.5f / static_cast<float>(headroom);
+    parameters.headroomScale = 0.5f / float(headroom);
     parameters.headroomShift = parameters.highlightRecoveryActive ? 4 : 1;
 
     parameters.saturation = 1;
@@ -109,8 +109,7 @@ bool buildProcessingParameters(ProcessingParameters& parameters, const Processin
     parameters.gamutCompressionActive = isGamutCompressionEnabled(key.gamutCompression, data.version);
     parameters.gamutCompressionThreshold = data.gamutCompressionThreshold;
     parameters.gamutCompressionLimit = data.gamutCompressionLimit;
-    parameters.gamutMeasureLevel =
-        static_cast<float>(3 * scaleTo16Bits(data.gamutMeasureLevel, data.gamutMeasureLevelBitDepth));
+    parameters.gamutMeasureLevel = float(3 * scaleTo16Bits(data.gamutMeasureLevel, data.gamutMeasureLevelBitDepth));
     parameters.gamutMeasureFloor = 0;
     parameters.compressionMatrix = parameters.gamutCompressionActive
                                        ? desaturationMatrix(data.gamutCompressionLimit) * *colourMatrix

@@ -133,35 +133,35 @@ double ordinate(const Arc& arc, double t)
 // Fills the entries from first to end, which lie beside or below the arc.
 void tabulateArc(std::span<float> table, size_t first, size_t end, const Arc& arc)
 {
-    const double last = static_cast<double>(table.size() - 1);
+    const double last = double(table.size() - 1);
     const double width = std::max(arc[3].x - arc[0].x, epsilon);
     double previous = 0;
     double t = 0;
     for (size_t i = first; i < end; ++i) {
-        const double x = static_cast<double>(i) / last;
+        const double x = double(i) / last;
         if (x <= arc[0].x) {
-            table[i] = static_cast<float>(arc[0].y);
+            table[i] = float(arc[0].y);
         } else if (x >= arc[3].x) {
-            table[i] = static_cast<float>(arc[3].y);
+            table[i] = float(arc[3].y);
         } else {
             const double guess = t > 0 ? std::min(2 * t - previous, 1.0) : (x - arc[0].x) / width;
             previous = t;
             t = solveArc(arc, x, guess);
-            table[i] = static_cast<float>(ordinate(arc, t));
+            table[i] = float(ordinate(arc, t));
         }
     }
 }
 
 void tabulateToneCurve(std::span<float> table, const ToneCurveGeometry& curve)
 {
-    const double last = static_cast<double>(table.size() - 1);
+    const double last = double(table.size() - 1);
     const Point lineStart = curve.toe[3];
-    const auto lineFirst = static_cast<size_t>(lineStart.x * last) + 1;
-    const auto lineEnd = static_cast<size_t>(curve.shoulder[0].x * last) + 1;
-    table[0] = static_cast<float>(curve.toe[0].y);
+    const auto lineFirst = size_t(lineStart.x * last) + 1;
+    const auto lineEnd = size_t(curve.shoulder[0].x * last) + 1;
+    table[0] = float(curve.toe[0].y);
     tabulateArc(table, 1, lineFirst, curve.toe);
     for (size_t i = lineFirst; i < lineEnd; ++i)
-        table[i] = static_cast<float>(lineStart.y + curve.slope * (static_cast<double>(i) / last - lineStart.x));
+        table[i] = float(lineStart.y + curve.slope * (double(i) / last - lineStart.x));
     tabulateArc(table, lineEnd, table.size(), curve.shoulder);
 }
 
@@ -186,7 +186,7 @@ void sampleToneCurve(std::span<float> values, const ToneCurveParameters& paramet
 
     // Beyond the table the curve goes on as a line from the corner of its toe or shoulder.
     const auto slopeBetween = [](Point a, Point b) {
-        return static_cast<float>(b.x - a.x > epsilon ? (b.y - a.y) / (b.x - a.x) : 0);
+        return float(b.x - a.x > epsilon ? (b.y - a.y) / (b.x - a.x) : 0);
     };
     const float lowerSlope = slopeBetween({0, table.front()}, curve.toeCorner);
     const float upperSlope = slopeBetween(curve.shoulderCorner, {1, table.back()});
@@ -201,7 +201,7 @@ void sampleToneCurve(std::span<float> values, const ToneCurveParameters& paramet
             const float position = value * last;
             const int32_t index = truncateToInteger<int32_t>(position);
             const float next = table[std::min(index + 1, last)];
-            value = table[index] + (position - static_cast<float>(index)) * (next - table[index]);
+            value = table[index] + (position - float(index)) * (next - table[index]);
         }
     }
 }

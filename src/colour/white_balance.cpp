@@ -34,7 +34,7 @@ Matrix3 interpolate(const std::array<Matrix3, 2>& matrices, const std::array<uin
 
 float limitTo(const std::array<uint16_t, 2>& range, uint32_t kelvin)
 {
-    return static_cast<float>(std::clamp<uint32_t>(kelvin, range[0], range[1]));
+    return float(std::clamp<uint32_t>(kelvin, range[0], range[1]));
 }
 
 std::optional<Matrix3> invert(const Matrix3& m)
@@ -119,7 +119,7 @@ constinit const std::array<GamutChromaticities, gamutNames.size()> gamutChromati
 
 Chromaticity kelvinTintToXy(uint32_t kelvin, int32_t tint)
 {
-    const float mired = 1e6f / static_cast<float>(kelvin);
+    const float mired = 1e6f / float(kelvin);
     auto line = robertsonIsotemperatureTable.begin();
     while (line != robertsonIsotemperatureTable.end() - 2 && !(mired < line[1].mired)) ++line;
     const float weight = (line[1].mired - mired) / (line[1].mired - line[0].mired);
@@ -130,7 +130,7 @@ Chromaticity kelvinTintToXy(uint32_t kelvin, int32_t tint)
     const float length1 = lengthOf(line[1].slope);
     const float directionU = blend(1 / length0, 1 / length1);
     const float directionV = blend(line[0].slope / length0, line[1].slope / length1);
-    const float offset = static_cast<float>(tint) / -3000 / std::hypot(directionU, directionV);
+    const float offset = float(tint) / -3000 / std::hypot(directionU, directionV);
 
     const float u = blend(line[0].u, line[1].u) + offset * directionU;
     const float v = blend(line[0].v, line[1].v) + offset * directionV;

@@ -127,7 +127,7 @@ TEST_F(JobDispatcherTest, EveryJobEndsOnceWhoeverIsFaster)
     std::atomic<size_t> expected = 0, aborted = 0, refused = 0;
 
     const auto endAnyStep = [&](std::stop_token stop) {
-        std::minstd_rand random(static_cast<unsigned>(std::hash<std::thread::id>()(std::this_thread::get_id())));
+        std::minstd_rand random(unsigned(std::hash<std::thread::id>()(std::this_thread::get_id())));
         while (true) {
             Ref<TestJob> job;
             {

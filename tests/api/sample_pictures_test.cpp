@@ -34,7 +34,7 @@ void PrintTo(const SamplePicture& picture, std::ostream* out)
 
 uint16_t u16(int value)
 {
-    return static_cast<uint16_t>(value);
+    return uint16_t(value);
 }
 
 const SamplePicture samplePictures[] = {
@@ -102,7 +102,7 @@ Picture16 readPpm(const std::string& path)
     picture.samples.resize(size_t{3} * picture.width * picture.height);
     for (uint16_t& sample : picture.samples) {
         const int high = file.get();
-        sample = static_cast<uint16_t>(high << 8 | file.get());
+        sample = uint16_t(high << 8 | file.get());
     }
     EXPECT_TRUE(file) << path;
     return picture;

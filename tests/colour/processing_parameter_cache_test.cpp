@@ -84,8 +84,8 @@ TEST(ProcessingParameterCache, GivesEveryThreadTheRightBlock)
         threads.emplace_back([seed] {
             std::mt19937 random(seed);
             for (int i = 0; i < 500; ++i) {
-                ProcessingKey key = makeKey(3, static_cast<int16_t>(random() % 40));
-                key.exposure = static_cast<float>(key.asShotTint) / 10;
+                ProcessingKey key = makeKey(3, int16_t(random() % 40));
+                key.exposure = float(key.asShotTint) / 10;
                 const auto block = lookupProcessingParameters(key);
                 ASSERT_TRUE(block);
                 std::this_thread::yield();

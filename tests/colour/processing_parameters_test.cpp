@@ -88,7 +88,7 @@ TEST_F(ProcessingParametersTest, HoldExactCurves)
         const IsoLevelEntry& level = data.isoLevels[iso.isoLevelIndex];
         ProcessingKey key = camera.key(iso);
         for (key.gamma = 0; key.gamma < gammaNames.size(); ++key.gamma) {
-            key.exposure = static_cast<float>((seen.size() + key.gamma) % 9) - 4.25f;
+            key.exposure = float((seen.size() + key.gamma) % 9) - 4.25f;
             key.highlightRecovery = seen.size() / 2 % 2;
             key.videoBlackLevel = seen.size() / 4 % 2;
             ASSERT_TRUE(build(key));
@@ -99,7 +99,7 @@ TEST_F(ProcessingParametersTest, HoldExactCurves)
             const auto curve = reference::gammaCurve(data, key, level.iso);
             int jumps = 0;
             for (size_t i = 0; i < outputLutSize; ++i) {
-                double expected = curve(scale * (headroom * static_cast<double>(i) - data.outputBlackLevel));
+                double expected = curve(scale * (headroom * double(i) - data.outputBlackLevel));
                 if (videoRange) expected = (16 + 219 * expected) / 255;
                 const double error =
                     std::fabs(parameters->outputLut[i] - expected) / std::max(1.0, std::fabs(expected));
@@ -147,9 +147,9 @@ TEST_F(ProcessingParametersTest, PutGreyWhereItsGammaHasIt)
         for (key.gamma = 0; key.gamma < gammaNames.size(); ++key.gamma) {
             if (key.gamma == 2 || key.gamma == 3) continue;
             ASSERT_TRUE(build(key));
-            const auto entry = static_cast<size_t>(grey);
-            const double code = std::lerp(
-                parameters->outputLut[entry], parameters->outputLut[entry + 1], grey - static_cast<double>(entry));
+            const auto entry = size_t(grey);
+            const double code =
+                std::lerp(parameters->outputLut[entry], parameters->outputLut[entry + 1], grey - double(entry));
             EXPECT_NEAR(code, expected[key.gamma][generation - 4], 1e-4) << generation << ' ' << gammaNames[key.gamma];
         }
     }
@@ -167,7 +167,7 @@ TEST_F(ProcessingParametersTest, HoldTheCamerasLevels)
     EXPECT_EQ(parameters->outputBlackLevel, 1024);
     EXPECT_EQ(parameters->clipLevel, data.clipLevel);
     EXPECT_EQ(parameters->reconstructionMode, data.reconstructionMode);
-    EXPECT_EQ(parameters->reconstructionLevel, static_cast<int32_t>(gain.reconstructionLevel));
+    EXPECT_EQ(parameters->reconstructionLevel, int32_t(gain.reconstructionLevel));
     EXPECT_EQ(parameters->curveLinearSlope, gain.curveLinearSlope);
     EXPECT_EQ(parameters->curveLinearOffset, gain.curveLinearOffset);
     EXPECT_EQ(parameters->curveQuadratic2, gain.curveQuadratic2);

@@ -107,13 +107,13 @@ Curve sampledToneCurve(const ToneCurveParameters& parameters)
 {
     const ToneCurve curve(parameters);
     std::vector<double> table(1024);
-    for (size_t i = 0; i < table.size(); ++i) table[i] = curve(static_cast<double>(i) / 1023);
+    for (size_t i = 0; i < table.size(); ++i) table[i] = curve(double(i) / 1023);
     return [curve, table](double x) {
         const auto extend = [&](Point a, Point b) { return b.x - a.x > 1e-6 ? (b.y - a.y) / (b.x - a.x) : 0; };
         if (x < 0) return table.front() + x * extend({0, table.front()}, curve.toe.corner);
         if (x >= 1) return table.back() + (x - 1) * extend(curve.shoulder.corner, {1, table.back()});
-        const auto i = static_cast<size_t>(x * 1023);
-        return std::lerp(table[i], table[std::min<size_t>(i + 1, 1023)], x * 1023 - static_cast<double>(i));
+        const auto i = size_t(x * 1023);
+        return std::lerp(table[i], table[std::min<size_t>(i + 1, 1023)], x * 1023 - double(i));
     };
 }
 

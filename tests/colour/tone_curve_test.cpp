@@ -42,7 +42,7 @@ TEST(ToneCurve, IsExactForAllSettings)
     const auto pick = [&](double low, double high) {
         const double value =
             std::uniform_real_distribution(low - 0.1 * (high - low), high + 0.1 * (high - low))(random);
-        return static_cast<float>(value);
+        return float(value);
     };
     std::vector<float> values(257);
     for (int run = 0; run < 2000; ++run) {
@@ -51,7 +51,7 @@ TEST(ToneCurve, IsExactForAllSettings)
         evaluateToneCurve(values, p);
         const auto expected = reference::toneCurve(p);
         for (size_t i = 0; i < values.size(); ++i)
-            ASSERT_NEAR(values[i], expected(static_cast<double>(i) / 256), 1e-5)
+            ASSERT_NEAR(values[i], expected(double(i) / 256), 1e-5)
                 << "entry " << i << " of " << p.blackLevel << ' ' << p.whiteLevel << ' ' << p.midpoint << ' '
                 << p.contrast << ' ' << p.shadows << ' ' << p.highlights << ' ' << p.toeShape << ' ' << p.shoulderShape;
     }

@@ -18,7 +18,7 @@ try {
         return EXIT_FAILURE;
     }
     const auto number = [&](int place, int otherwise) {
-        return static_cast<uint32_t>(place < argumentCount ? std::atoi(arguments[place]) : otherwise);
+        return uint32_t(place < argumentCount ? std::atoi(arguments[place]) : otherwise);
     };
     ClipSettings clip{.frames = number(2, 24), .width = number(3, 1920), .height = number(4, 1080)};
     clip.metadata = {textItem("reel_name", "A001"), textItem("scene", "Hills"), textItem("lens_type", "Prime 35 mm")};
@@ -35,7 +35,7 @@ try {
     clip.frame = [&](uint32_t frame) {
         std::printf("\rEncoding frame %u of %u", frame + 1, clip.frames);
         std::fflush(stdout);
-        const Picture scene = movingScene(static_cast<float>(frame) / static_cast<float>(clip.timeScale));
+        const Picture scene = movingScene(float(frame) / float(clip.timeScale));
         return encodeFrame({.width = clip.width, .height = clip.height}, [&](float x, float y) {
             const Light light = scene(x, y);
             return Light{0.7f * light.red, light.green, 0.53f * light.blue}; // as the sensor sees daylight
