@@ -36,6 +36,13 @@ uint32_t currentMovieTime()
     return now < year2000 ? 0 : uint32_t(now + from1904To1970);
 }
 
+uint64_t sizeOf(std::span<const iovec> buffers)
+{
+    uint64_t size = 0;
+    for (const iovec& buffer : buffers) size += buffer.iov_len;
+    return size;
+}
+
 Bytes fileType(uint64_t flags)
 {
     constexpr uint32_t type = fourCharacterCode("ftyp");
@@ -133,7 +140,7 @@ uint32_t QTMovieWriter::addTrackWithChunking(
 void QTMovieWriter::writeSamples(
     uint32_t trackId, std::span<const iovec> buffers, std::span<const MediaSample> samples, uint64_t userData)
 {
-    write(trackId, buffers, userData, [samples](SampleRecorder& recorder, uint64_t offset, uint64_t) {
+    write(trackId, buffers, userData, [samples](SampleRecorder& recorder, uint64_t offset) {
         for (const MediaSample& sample : samples) {
             recorder.add(offset, sample.size, sample.decodeTime, sample.compositionTime, sample.duration,
                 sample.flags & syncSample);
@@ -152,18 +159,16 @@ void QTMovieWriter::addSample(uint32_t trackId, const void* buffer, uint64_t siz
 void QTMovieWriter::addMultiBufferSample(uint32_t trackId, std::span<const iovec> buffers, int64_t decodeTime,
     int64_t compositionTime, uint32_t duration, uint32_t sampleFlags, uint64_t userData)
 {
-    write(trackId, buffers, userData, [&](SampleRecorder& recorder, uint64_t offset, uint64_t size) {
-        recorder.add(offset, size, decodeTime, compositionTime, duration, sampleFlags & syncSample);
-    });
+    const MediaSample whole{sizeOf(buffers), decodeTime, compositionTime, duration, sampleFlags};
+    writeSamples(trackId, buffers, {&whole, 1}, userData);
 }
 
 void QTMovieWriter::addSamples(
     uint32_t trackId, const void* buffer, uint64_t size, uint32_t sampleCount, uint32_t duration, uint64_t userData)
 {
     const iovec whole{const_cast<void*>(buffer), size};
-    write(trackId, {&whole, 1}, userData, [&](SampleRecorder& recorder, uint64_t offset, uint64_t) {
-        recorder.addPacket(offset, size, sampleCount, duration);
-    });
+    write(trackId, {&whole, 1}, userData,
+        [&](SampleRecorder& recorder, uint64_t offset) { recorder.addPacket(offset, size, sampleCount, duration); });
 }
 
 template <class RecordSamples>
@@ -172,13 +177,11 @@ void QTMovieWriter::write(
 {
     SampleRecorder& recorder = tracks.at(trackId - 1)->recorder;
     const QueueOwner owner{userData, trackId};
-    uint64_t total = 0;
-    for (const iovec& buffer : buffers) total += buffer.iov_len;
 
     bool isOwnerQueued = false;
     try {
-        if (!recorder.continuesChunk(endOfData(), total)) padTo(chunkAlignment);
-        recordSamples(recorder, endOfData(), total);
+        if (!recorder.continuesChunk(endOfData(), sizeOf(buffers))) padTo(chunkAlignment);
+        recordSamples(recorder, endOfData());
         for (const iovec& buffer : buffers) {
             isOwnerQueued = &buffer == &buffers.back();
             queue(buffer, isOwnerQueued ? owner : QueueOwner());

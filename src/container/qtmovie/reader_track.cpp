@@ -135,29 +135,29 @@ constexpr SoundFormat soundFormats[] = {
 
 SoundDescription parseSound(const AtomCursor& atom, ReaderTrack& track)
 {
-    constexpr std::array<uint64_t, 3> entrySizes{36, 52, 72};
     SoundDescription sound;
     const auto field = [&](uint64_t position) { return loadBigEndian<uint32_t>(&sound.entry[position]); };
     const auto shortField = [&](uint64_t position) { return loadBigEndian<uint16_t>(&sound.entry[position]); };
 
-    atom.readPayload(sound.entry.data(), entrySizes[0], tableHeaderSize);
+    atom.readPayload(sound.entry.data(), soundEntrySizes[0], tableHeaderSize);
     sound.entryVersion = shortField(16);
-    if (sound.entryVersion >= entrySizes.size()) refuse("Unsupported sound desc, file unsupported");
-    const uint64_t entrySize = entrySizes[sound.entryVersion];
+    if (sound.entryVersion >= soundEntrySizes.size()) refuse("Unsupported sound desc, file unsupported");
+    const uint64_t entrySize = soundEntrySizes[sound.entryVersion];
     atom.readPayload(sound.entry.data(), entrySize, tableHeaderSize);
     setExtensions(atom, entrySize, track);
     track.soundFormat = field(4);
 
     if (sound.entryVersion == 2) {
-        constexpr uint32_t isFloat = 1, isBigEndian = 2, isSigned = 4;
         const uint32_t flags = field(60);
         sound.channels = field(48);
         sound.sampleRate =
             zelk::truncateToInteger<uint32_t>(std::bit_cast<double>(loadBigEndian<uint64_t>(&sound.entry[40])));
         sound.bitsPerSample = field(56);
         if (track.soundFormat == signedPcm) {
-            track.soundFormat = flags & isFloat ? floatPcm : flags & isSigned ? signedPcm : unsignedPcm;
-            sound.littleEndian = !(flags & isBigEndian);
+            track.soundFormat = flags & SoundFlags::Float    ? floatPcm
+                                : flags & SoundFlags::Signed ? signedPcm
+                                                             : unsignedPcm;
+            sound.littleEndian = !(flags & SoundFlags::BigEndian);
         }
         return sound;
     }

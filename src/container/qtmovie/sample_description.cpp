@@ -55,7 +55,6 @@ SampleDescription makeVideoSampleDescription(uint32_t format, uint32_t width, ui
 SampleDescription makeSoundSampleDescription(
     uint32_t format, bool littleEndian, uint32_t bitsPerSample, uint32_t channels, uint32_t sampleRate)
 {
-    constexpr uint32_t sizeVersion1 = 52, sizeVersion2 = 72;
     constexpr uint32_t largestRateVersion1 = 0xFFFF; // stored as 16.16
     const uint32_t bytesPerFrame = bitsPerSample / 8 * channels;
     SoundDescription sound{
@@ -65,23 +64,24 @@ SampleDescription makeSoundSampleDescription(
     const uint32_t simpleFormat = simpleSoundFormat(format, littleEndian, bitsPerSample);
     if (simpleFormat != 0 && channels <= 2 && sampleRate <= largestRateVersion1) {
         sound.entryVersion = 1;
-        setEntry(sound.entry, joinBytes(entryStart(sizeVersion1, simpleFormat), uint16_t(1), uint16_t(0), uint32_t(0),
-                                  uint16_t(channels), uint16_t(16), int16_t(-1), uint16_t(0), sampleRate << 16,
-                                  uint32_t(1), bitsPerSample / 8, bytesPerFrame, uint32_t(2)));
+        setEntry(sound.entry, joinBytes(entryStart(soundEntrySizes[1], simpleFormat), uint16_t(1), uint16_t(0),
+                                  uint32_t(0), uint16_t(channels), uint16_t(16), int16_t(-1), uint16_t(0),
+                                  sampleRate << 16, uint32_t(1), bitsPerSample / 8, bytesPerFrame, uint32_t(2)));
         if (format == floatPcm || (littleEndian && bitsPerSample > 16))
             description.extensions.push_back(waveExtension(simpleFormat, littleEndian));
     } else {
-        constexpr uint32_t isFloat = 1, isBigEndian = 2, isSigned = 4, isPacked = 8;
-        constexpr std::pair<uint32_t, uint32_t> pcmFlags[] = {
-            {signedPcm, isSigned | isPacked}, {unsignedPcm, isPacked}, {floatPcm, isFloat | isPacked}};
+        using Flags = SoundFlags;
+        constexpr std::pair<uint32_t, uint32_t> pcmFlags[] = {{signedPcm, Flags::Signed | Flags::Packed},
+            {unsignedPcm, Flags::Packed}, {floatPcm, Flags::Float | Flags::Packed}};
         const auto pcm = std::ranges::find(pcmFlags, format, &std::pair<uint32_t, uint32_t>::first);
         const bool isPcm = pcm != std::end(pcmFlags);
-        const uint32_t flags = (isPcm ? pcm->second : 0) | (littleEndian ? 0 : isBigEndian);
+        const uint32_t flags = (isPcm ? pcm->second : 0) | (littleEndian ? 0 : Flags::BigEndian);
         sound.entryVersion = 2;
-        setEntry(sound.entry, joinBytes(entryStart(sizeVersion2, isPcm ? signedPcm : format), uint16_t(2), uint16_t(0),
-                                  uint32_t(0), uint16_t(3), uint16_t(16), int16_t(-2), uint16_t(0), uint32_t(0x10000),
-                                  sizeVersion2, std::bit_cast<uint64_t>(double(sampleRate)), channels,
-                                  uint32_t(0x7F000000), isPcm ? bitsPerSample : 0, flags, bytesPerFrame, uint32_t(1)));
+        setEntry(
+            sound.entry, joinBytes(entryStart(soundEntrySizes[2], isPcm ? signedPcm : format), uint16_t(2), uint16_t(0),
+                             uint32_t(0), uint16_t(3), uint16_t(16), int16_t(-2), uint16_t(0), uint32_t(0x10000),
+                             soundEntrySizes[2], std::bit_cast<uint64_t>(double(sampleRate)), channels,
+                             uint32_t(0x7F000000), isPcm ? bitsPerSample : 0, flags, bytesPerFrame, uint32_t(1)));
     }
     description.media = sound;
     return description;

@@ -56,13 +56,20 @@ struct VideoDescription {
     uint32_t format() const { return loadBigEndian<uint32_t>(&entry[4]); }
 };
 
+constexpr std::array<uint32_t, 3> soundEntrySizes{36, 52, 72}; // by the version of the entry
+
+// How samples are stored, in entries of version 2.
+struct SoundFlags {
+    static constexpr uint32_t Float = 1, BigEndian = 2, Signed = 4, Packed = 8;
+};
+
 struct SoundDescription {
     uint32_t channels = 0;
     uint32_t sampleRate = 0;
     uint32_t bitsPerSample = 0;
     uint32_t entryVersion = 0;
     bool littleEndian = false;
-    std::array<uint8_t, 72> entry{}; // 36 bytes of it for version 0, 52 for version 1
+    std::array<uint8_t, soundEntrySizes[2]> entry{}; // in use as far as its version goes
 };
 
 struct TimecodeDescription {

@@ -69,7 +69,7 @@ Bytes entryBytes(const VideoDescription& video)
 }
 Bytes entryBytes(const SoundDescription& sound)
 {
-    return toBytes(sound.entry, sound.entryVersion == 1 ? 52 : 72);
+    return toBytes(sound.entry, soundEntrySizes[sound.entryVersion]);
 }
 Bytes entryBytes(const TimecodeDescription& timecode)
 {
