@@ -12,7 +12,6 @@
 namespace zelk {
 namespace {
 
-using CVNQTMovie::fourCharacterCode;
 using CVNQTMovie::loadBigEndian;
 using CVNQTMovie::storeBigEndian;
 
@@ -30,7 +29,7 @@ void encodeFrameMetadata(std::span<uint8_t, maxFrameMetadataSize> atom, const Ze
 {
     const auto* values = reinterpret_cast<const char*>(&record);
     std::ranges::fill(atom, uint8_t(0));
-    storeHeader(atom.data(), atom.size(), fourCharacterCode("cvnf"));
+    storeHeader(atom.data(), atom.size(), code("cvnf"));
     size_t position = headerSize;
     for (const auto& key : frameMetadataKeyInfo()) {
         storeHeader(&atom[position], headerSize + key.size, key.tag);
@@ -39,13 +38,12 @@ void encodeFrameMetadata(std::span<uint8_t, maxFrameMetadataSize> atom, const Ze
         swapMetadataValue(key.valueType, {payload, key.size});
         position += headerSize + key.size;
     }
-    storeHeader(&atom[position], atom.size() - position, fourCharacterCode("skip"));
+    storeHeader(&atom[position], atom.size() - position, code("skip"));
 }
 
 size_t frameMetadataSize(std::span<const uint8_t> sampleHead, uint64_t sampleSize)
 {
-    const bool isAtom =
-        sampleHead.size() >= headerSize && loadBigEndian<uint32_t>(&sampleHead[4]) == fourCharacterCode("cvnf");
+    const bool isAtom = sampleHead.size() >= headerSize && loadBigEndian<uint32_t>(&sampleHead[4]) == code("cvnf");
     const uint32_t size = isAtom ? loadBigEndian<uint32_t>(&sampleHead[0]) : 0;
     if (size == 0) throw std::invalid_argument("failed to read per-frame metadata, corrupt file?");
     if (size % 64 != 0) throw std::invalid_argument("per-frame metadata size not a multiple of 64bytes, corrupt file?");
@@ -68,7 +66,7 @@ ZelkMetadataPerFrameRecord decodeFrameMetadata(std::span<const uint8_t> atom)
         if (key != frameMetadataKeyInfo().end()) {
             std::memcpy(values + key->recordOffset, payload.data(), payload.size());
             swapMetadataValue(key->valueType, {values + key->recordOffset, payload.size()});
-        } else if (tag == fourCharacterCode("isoe") && payload.size() == 2) { // its short form
+        } else if (tag == code("isoe") && payload.size() == 2) { // its short form
             record.iso = loadBigEndian<uint16_t>(payload.data());
         }
         position += size;

@@ -7,7 +7,7 @@ namespace {
 
 CVNQTMovie::MetadataKeyDescriptor describe(uint32_t localKeyId, const char* name)
 {
-    constexpr uint32_t fieldNamespace = CVNQTMovie::fourCharacterCode("fiel");
+    constexpr uint32_t fieldNamespace = code("fiel");
     constexpr uint32_t textDatatype = 1;
     return {localKeyId, fieldNamespace, name, textDatatype, 0, name};
 }
@@ -16,10 +16,9 @@ CVNQTMovie::MetadataKeyDescriptor describe(uint32_t localKeyId, const char* name
 
 const std::array<CVNQTMovie::MetadataKeyDescriptor, 2>& motionDataDescriptors()
 {
-    using CVNQTMovie::fourCharacterCode;
     static const std::array descriptors{
-        describe(fourCharacterCode("mogy"), "com.corvantine.motiondata.gyroscope"),
-        describe(fourCharacterCode("moac"), "com.corvantine.motiondata.accelerometer"),
+        describe(code("mogy"), "com.corvantine.motiondata.gyroscope"),
+        describe(code("moac"), "com.corvantine.motiondata.accelerometer"),
     };
     return descriptors;
 }

@@ -16,7 +16,6 @@
 namespace zelk {
 namespace {
 
-using CVNQTMovie::fourCharacterCode;
 using CVNQTMovie::loadBigEndian;
 using CVNQTMovie::refuse;
 using CVNQTMovie::TrackType;
@@ -33,7 +32,7 @@ uint32_t timecodeRateOf(const ZelkMovieInfo& clip)
 
 bool isBigEndianPcm(const CVNQTMovie::AudioTrackInfo& sound)
 {
-    constexpr std::array formats{fourCharacterCode("lpcm"), fourCharacterCode("raw "), fourCharacterCode("fl32")};
+    constexpr std::array formats{CVNQTMovie::signedPcm, CVNQTMovie::unsignedPcm, CVNQTMovie::floatPcm};
     return !sound.littleEndian && std::ranges::find(formats, sound.format) != formats.end();
 }
 
@@ -128,7 +127,7 @@ void ZelkMovieReader::examineMotionTrack(uint32_t index)
     for (const auto& key : std::get<CVNQTMovie::TimedMetadataDescription>(description.media).keys) {
         const auto known = std::ranges::find(motionDataDescriptors(), key);
         if (known == motionDataDescriptors().end()) return;
-        const uint32_t floatsPerSample = readExtension(index, fourCharacterCode("flps")).value_or(3);
+        const uint32_t floatsPerSample = readExtension(index, code("flps")).value_or(3);
         if (floatsPerSample == 0) continue;
         // A number that the samples belie reads none, and must not size anyone's buffer.
         const bool fits = movie.readSampleData(index, 1, 1).byteCount == motionSampleSize(floatsPerSample);
@@ -169,12 +168,12 @@ std::optional<uint32_t> ZelkMovieReader::readExtension(uint32_t track, uint32_t 
 void ZelkMovieReader::readCodecExtensions()
 {
     const uint32_t track = parts.front().videoTrack;
-    const auto version = readExtension(track, fourCharacterCode("bver"));
+    const auto version = readExtension(track, code("bver"));
     if (!version) refuse(noCodecMetadata);
     if (*version > 1) refuse("Movie version too new");
-    clip.calibrationVariant = readExtension(track, fourCharacterCode("ctrn")).value_or(1);
+    clip.calibrationVariant = readExtension(track, code("ctrn")).value_or(1);
     const uint32_t usualDuration = parts.size() * clip.videoTimeScale > 1000 ? 1001 : 1;
-    clip.frameDuration = readExtension(track, fourCharacterCode("bfdn")).value_or(usualDuration);
+    clip.frameDuration = readExtension(track, code("bfdn")).value_or(usualDuration);
     if (clip.frameDuration == 0) refuse(noCodecMetadata);
 }
 

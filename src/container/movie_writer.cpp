@@ -11,7 +11,6 @@
 namespace zelk {
 namespace {
 
-using CVNQTMovie::fourCharacterCode;
 using CVNQTMovie::storeBigEndian;
 
 constexpr uint64_t dmaAlignment = 4;
@@ -42,8 +41,8 @@ void ZelkMovieWriter::open(const std::string& path, uint32_t movieTimeScale, std
 void ZelkMovieWriter::addVideoTrack(uint32_t format, uint32_t width, uint32_t height, uint32_t calibrationVariant)
 {
     auto description = CVNQTMovie::makeVideoSampleDescription(format, width, height, timeScale);
-    description.extensions = {extension(fourCharacterCode("bver"), codecVersion),
-        extension(fourCharacterCode("ctrn"), calibrationVariant), extension(fourCharacterCode("bfdn"), frameDuration)};
+    description.extensions = {extension(code("bver"), codecVersion), extension(code("ctrn"), calibrationVariant),
+        extension(code("bfdn"), frameDuration)};
     videoTrack = writer.addTrack(description, this);
 }
 
@@ -73,7 +72,7 @@ void ZelkMovieWriter::addMotionDataTrack(ZelkMotionDataKind kind, uint32_t motio
             "A motion data track already exists for track index " + std::to_string(uint32_t(kind)) + ".");
     auto description =
         CVNQTMovie::makeTimedMetadataSampleDescription({motionDataDescriptors()[size_t(kind)]}, motionTimeScale);
-    description.extensions = {extension(fourCharacterCode("flps"), floatsPerSample)};
+    description.extensions = {extension(code("flps"), floatsPerSample)};
     const uint64_t oneSecond = motionSampleSize(floatsPerSample) * motionTimeScale;
     track = {writer.addTrackWithChunking(description, oneSecond, this), floatsPerSample};
 }

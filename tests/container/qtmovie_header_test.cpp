@@ -63,8 +63,8 @@ protected:
     HeaderBuilder builder{allocator, 64};
 };
 
-constexpr uint32_t outerType = fourCharacterCode("outr"), innerType = fourCharacterCode("innr"),
-                   tableType = fourCharacterCode("tabl"), lastType = fourCharacterCode("last");
+constexpr uint32_t outerType = code("outr"), innerType = code("innr"), tableType = code("tabl"),
+                   lastType = code("last");
 
 TEST_F(HeaderBuilderTest, KeepsDocumentOrderAndSizes)
 {
@@ -79,8 +79,8 @@ TEST_F(HeaderBuilderTest, KeepsDocumentOrderAndSizes)
     builder.writeAtomData(last, joinBytes("B"), 1);
 
     const Bytes table = makeAtom(tableType, uint32_t(0), uint32_t(1), uint32_t(2));
-    const Bytes expected = makeAtom(
-        fourCharacterCode("moov"), makeAtom(outerType, table, makeAtom(innerType, "x!")), makeAtom(lastType, "aBcd"));
+    const Bytes expected =
+        makeAtom(code("moov"), makeAtom(outerType, table, makeAtom(innerType, "x!")), makeAtom(lastType, "aBcd"));
     EXPECT_EQ(builder.updateGeneratedSizes(), expected.size());
     EXPECT_EQ(serialise(1), expected);
 }

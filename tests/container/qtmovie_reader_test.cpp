@@ -162,11 +162,11 @@ TEST_F(QTMovieReaderTest, ExtensionsMustFitTheBuffer)
     open({.calibrationVariant = 3});
     uint8_t bytes[4];
     const std::span<uint8_t> buffer(bytes);
-    EXPECT_EQ(reader->findSampleDescriptionExtension(0, fourCharacterCode("ctrn"), buffer), 4u);
+    EXPECT_EQ(reader->findSampleDescriptionExtension(0, code("ctrn"), buffer), 4u);
     EXPECT_EQ(loadBigEndian<uint32_t>(bytes), 3u);
-    EXPECT_FALSE(reader->findSampleDescriptionExtension(0, fourCharacterCode("ctrn"), buffer.first(2)));
-    EXPECT_FALSE(reader->findSampleDescriptionExtension(0, fourCharacterCode("none"), buffer));
-    EXPECT_FALSE(reader->findSampleDescriptionExtension(9, fourCharacterCode("ctrn"), buffer));
+    EXPECT_FALSE(reader->findSampleDescriptionExtension(0, code("ctrn"), buffer.first(2)));
+    EXPECT_FALSE(reader->findSampleDescriptionExtension(0, code("none"), buffer));
+    EXPECT_FALSE(reader->findSampleDescriptionExtension(9, code("ctrn"), buffer));
 }
 
 TEST_F(QTMovieReaderTest, MetadataItemsFindTheirKeys)

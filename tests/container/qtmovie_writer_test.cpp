@@ -82,14 +82,14 @@ protected:
 
 SampleDescription videoDescription(uint32_t timeScale = 24)
 {
-    return makeVideoSampleDescription(fourCharacterCode("zelk"), 640, 360, timeScale);
+    return makeVideoSampleDescription(code("zelk"), 640, 360, timeScale);
 }
 
 TEST_F(QTMovieWriterTest, EveryTrackReadsBackAsItWasWritten)
 {
     constexpr uint32_t frameCount = 10, audioFrames = 2000;
-    const MetadataKeyDescriptor key{.localKeyId = fourCharacterCode("mogy"),
-        .keyNamespace = fourCharacterCode("fiel"),
+    const MetadataKeyDescriptor key{.localKeyId = code("mogy"),
+        .keyNamespace = code("fiel"),
         .keyValue = "com.example.motion",
         .datatypeNamespace = 1,
         .datatype = "com.example.motion"};
@@ -99,10 +99,10 @@ TEST_F(QTMovieWriterTest, EveryTrackReadsBackAsItWasWritten)
         QTMovieWriter writer(allocator, 4, 4096, 4096);
         writer.open(path.c_str(), 24, noFileType);
         SampleDescription video = videoDescription();
-        video.extensions.push_back({fourCharacterCode("bver"), {0, 0, 0, 1}});
+        video.extensions.push_back({code("bver"), {0, 0, 0, 1}});
         const uint32_t videoTrack = writer.addTrack(video, &written);
         const uint32_t soundTrack =
-            writer.addTrack(makeSoundSampleDescription(fourCharacterCode("lpcm"), true, 24, 2, 48000), &written);
+            writer.addTrack(makeSoundSampleDescription(code("lpcm"), true, 24, 2, 48000), &written);
         const uint32_t timecodeTrack = writer.addTrack(makeTimecodeSampleDescription(0, 24, 1, true), nullptr);
         const uint32_t motionTrack =
             writer.addTrackWithChunking(makeTimedMetadataSampleDescription({key}, 200), 8000, &written);
@@ -145,11 +145,11 @@ TEST_F(QTMovieWriterTest, EveryTrackReadsBackAsItWasWritten)
         EXPECT_TRUE(std::equal(sound[i].begin(), sound[i].end(), buffer.begin(), buffer.begin() + heard.byteCount));
     }
     uint8_t extension[4];
-    EXPECT_EQ(reader.findSampleDescriptionExtension(0, fourCharacterCode("bver"), extension), 4u);
+    EXPECT_EQ(reader.findSampleDescriptionExtension(0, code("bver"), extension), 4u);
     EXPECT_EQ(extension[3], 1);
 
     const AudioTrackInfo audio = reader.getAudioTrackInfo(1).value();
-    EXPECT_EQ(audio.format, fourCharacterCode("lpcm"));
+    EXPECT_EQ(audio.format, code("lpcm"));
     EXPECT_TRUE(audio.littleEndian);
     EXPECT_EQ(audio.bitsPerSample, 24u);
 
@@ -232,8 +232,7 @@ TEST_F(QTMovieWriterTest, DroppedFramesLengthenTheSampleBefore)
     QTMovieWriter writer(allocator, 4, 512, 512);
     writer.open(path.c_str(), 24000, noFileType);
     const uint32_t video = writer.addTrack(videoDescription(24000), nullptr);
-    const uint32_t sound =
-        writer.addTrack(makeSoundSampleDescription(fourCharacterCode("lpcm"), true, 16, 2, 48000), nullptr);
+    const uint32_t sound = writer.addTrack(makeSoundSampleDescription(code("lpcm"), true, 16, 2, 48000), nullptr);
     for (int64_t frame : {2, 3, 6, 7}) writer.addSample(video, sample.data(), 100, frame * 1001, 1001, 0, 0);
     const Bytes silence(2002 * 10 * 4);
     writer.addSamples(sound, silence.data(), silence.size(), 2002 * 10, 1, 0);
@@ -369,8 +368,7 @@ TEST_F(QTMovieWriterTest, RefusesSamplesThatDoNotFit)
     QTMovieWriter writer(allocator, 0, 0, 0);
     writer.open(path.c_str(), 24, 0);
     const uint32_t video = writer.addTrack(videoDescription(), &written);
-    const uint32_t sound =
-        writer.addTrack(makeSoundSampleDescription(fourCharacterCode("lpcm"), true, 16, 2, 48000), &written);
+    const uint32_t sound = writer.addTrack(makeSoundSampleDescription(code("lpcm"), true, 16, 2, 48000), &written);
     writer.addSample(video, bytes.data(), 10, 5, 1, 0, 0);
     writer.addSamples(sound, bytes.data(), 4096, 1024, 1, 0);
 
@@ -474,8 +472,7 @@ TEST_F(QTMovieWriterTest, OtherProgramsReadWhatIsWritten)
     QTMovieWriter writer(allocator, 4, 4096, 4096);
     writer.open(path.c_str(), 24000, noFileType);
     const uint32_t video = writer.addTrack(videoDescription(24000), nullptr);
-    const uint32_t sound =
-        writer.addTrack(makeSoundSampleDescription(fourCharacterCode("lpcm"), true, 24, 2, 48000), nullptr);
+    const uint32_t sound = writer.addTrack(makeSoundSampleDescription(code("lpcm"), true, 24, 2, 48000), nullptr);
     const uint32_t timecode = writer.addTrack(makeTimecodeSampleDescription(0, 24000, 1001, false), nullptr);
     writer.addSample(timecode, bytes.data(), 4, 0, 1, 0, 0);
     for (int i = 0; i < 3; ++i) {

@@ -1,6 +1,8 @@
-// Big-endian numbers and four-character codes, as they stand in a movie file, and byte strings made of them.
+// Big-endian numbers, as they stand in a movie file, and byte strings made of them.
 
 #pragma once
+
+#include "corvantine_raw_api.h"
 
 #include <bit>
 #include <concepts>
@@ -10,13 +12,6 @@
 #include <vector>
 
 namespace CVNQTMovie {
-
-consteval uint32_t fourCharacterCode(const char (&text)[5])
-{
-    uint32_t code = 0;
-    for (int i = 0; i < 4; ++i) code = code << 8 | uint8_t(text[i]);
-    return code;
-}
 
 template <std::integral Integer>
 constexpr Integer swapBigEndian(Integer value)

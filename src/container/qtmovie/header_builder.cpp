@@ -79,7 +79,7 @@ HeaderBuilder::HeaderBuilder(HeaderAllocator& allocator, uint64_t firstBufferSiz
 {
     buffer = static_cast<uint8_t*>(allocator.allocate(firstBufferSize, HeaderAllocator::noPreference, capacity));
     AtomNode& root = nodes.emplace_back();
-    root.type = fourCharacterCode("moov");
+    root.type = code("moov");
     root.ownSize = root.totalSize = used = atomHeaderSize;
     storeBigEndian(buffer, uint32_t(atomHeaderSize));
     storeBigEndian(buffer + 4, root.type);

@@ -150,7 +150,7 @@ void QTMovieReader::open(const char* path, bool noCache)
     for (uint64_t offset = 0; offset < fileSize;) {
         const AtomHeader atom = readAtomHeader(cache, offset);
         if (atom.end == 0) return;
-        if (atom.type == fourCharacterCode("moov")) return parseMovie({cache, atom.payload, atom.end - atom.payload});
+        if (atom.type == code("moov")) return parseMovie({cache, atom.payload, atom.end - atom.payload});
         offset = atom.end;
     }
 }
@@ -160,17 +160,17 @@ void QTMovieReader::parseMovie(AtomCursor atom)
     bool hasHeader = false;
     bool hasMetadata = false;
     for (; atom; atom.next()) {
-        if (atom.type() == fourCharacterCode("mvhd")) {
+        if (atom.type() == code("mvhd")) {
             if (hasHeader) refuse("Only support one mvhd atom, corrupt file?");
             hasHeader = true;
             parseMovieHeader(atom.payloadOffset());
-        } else if (atom.type() == fourCharacterCode("trak")) {
+        } else if (atom.type() == code("trak")) {
             try {
                 if (auto track = parseTrack(atom)) trackList.push_back(std::move(*track));
             } catch (const std::invalid_argument&) {
                 // The other tracks are still of use.
             }
-        } else if (atom.type() == fourCharacterCode("meta") && !hasMetadata) {
+        } else if (atom.type() == code("meta") && !hasMetadata) {
             hasMetadata = true;
             parseMetadata(atom.firstChild());
         }
@@ -194,13 +194,13 @@ void QTMovieReader::parseMetadata(AtomCursor atom)
         return std::max(atom.payloadOffset(), std::min(atom.payloadOffset() + atom.payloadSize(), fileSize));
     };
     for (; atom; atom.next()) {
-        if (atom.type() == fourCharacterCode("keys")) {
+        if (atom.type() == code("keys")) {
             uint32_t header[2];
             atom.readPayload(header, sizeof header);
             metadata.keyCount = metadata.stepsLeft = swapBigEndian(header[1]);
             metadata.nextKey = atom.payloadOffset() + sizeof header;
             metadata.keysEnd = endInFile(atom);
-        } else if (atom.type() == fourCharacterCode("ilst")) {
+        } else if (atom.type() == code("ilst")) {
             metadata.nextItem = atom.payloadOffset();
             metadata.itemsEnd = endInFile(atom);
         }

@@ -45,7 +45,7 @@ uint64_t sizeOf(std::span<const iovec> buffers)
 
 Bytes fileType(uint64_t flags)
 {
-    constexpr uint32_t type = fourCharacterCode("ftyp");
+    constexpr uint32_t type = code("ftyp");
     if (flags & noFileType) return {};
     if (!(flags & isoForm)) return makeAtom(type, "qt  ", uint32_t(0x20050300), "qt  ", uint32_t(0));
     return makeAtom(type, "isom", uint32_t(1), "iso4", flags & avc1Brand ? "avc1" : "isom", "isom");
@@ -55,11 +55,11 @@ Bytes fileType(uint64_t flags)
 
 Bytes mediaDataHeader(uint64_t start, uint64_t headerPosition)
 {
-    constexpr uint32_t type = fourCharacterCode("mdat");
+    constexpr uint32_t type = code("mdat");
     constexpr uint64_t narrowLimit = 0xFFFFFFFF;
     const uint64_t size = headerPosition - start;
     if (size - 8 > narrowLimit) return joinBytes(uint32_t(1), type, size);
-    return joinBytes(makeAtom(fourCharacterCode("wide")), uint32_t(size - 8), type);
+    return joinBytes(makeAtom(code("wide")), uint32_t(size - 8), type);
 }
 
 QTMovieWriter::QTMovieWriter(
@@ -95,7 +95,7 @@ void QTMovieWriter::open(const char* path, uint32_t timeScale, uint64_t openFlag
     constexpr uint32_t normalRate = 0x10000;
     constexpr uint16_t normalVolume = 0x100;
     constexpr uint32_t nextTrackId = 1;
-    movieHeader = &builder.addAtom(builder.root(), fourCharacterCode("mvhd"),
+    movieHeader = &builder.addAtom(builder.root(), code("mvhd"),
         joinBytes(uint32_t(0), creationTime, creationTime, movieTimeScale, uint32_t(0), normalRate, normalVolume,
             Bytes(10), unityMatrix(), Bytes(24), nextTrackId));
     createNewFile(file, path);
@@ -116,10 +116,10 @@ uint32_t QTMovieWriter::addTrack(const SampleDescription& description, TrackDele
 uint32_t QTMovieWriter::addTrackWithChunking(
     const SampleDescription& description, uint64_t maximumChunkBytes, TrackDelegate* delegate)
 {
-    constexpr uint32_t timecodeReference = fourCharacterCode("tmcd");
-    constexpr uint32_t captionReference = fourCharacterCode("clcp");
+    constexpr uint32_t timecodeReference = code("tmcd");
+    constexpr uint32_t captionReference = code("clcp");
     const auto id = uint32_t(tracks.size() + 1);
-    const uint32_t dataReference = flags & isoForm ? fourCharacterCode("url ") : fourCharacterCode("alis");
+    const uint32_t dataReference = flags & isoForm ? code("url ") : code("alis");
     WriterTrack& track = *tracks.emplace_back(std::make_unique<WriterTrack>(builder, allocator, description,
         WriterTrack::Settings{id, creationTime, movieTimeScale, dataReference, maximumChunkBytes, metadata}, delegate));
 
@@ -240,19 +240,18 @@ void QTMovieWriter::notify(const QueueOwner& owner)
 void QTMovieWriter::setMovieMetadata(std::string_view key, WellKnownDataType type, std::span<const uint8_t> value)
 {
     if (!metadata) {
-        const Bytes handler = joinBytes(uint64_t(0), fourCharacterCode("mdta"), Bytes(12));
-        metadata = &builder.addAtom(builder.root(), fourCharacterCode("meta"));
-        builder.addAtom(*metadata, fourCharacterCode("hdlr"), handler);
-        metadataKeys = &builder.addAtom(*metadata, fourCharacterCode("keys"), Bytes(8));
-        metadataItems = &builder.addAtom(*metadata, fourCharacterCode("ilst"));
+        const Bytes handler = joinBytes(uint64_t(0), code("mdta"), Bytes(12));
+        metadata = &builder.addAtom(builder.root(), code("meta"));
+        builder.addAtom(*metadata, code("hdlr"), handler);
+        metadataKeys = &builder.addAtom(*metadata, code("keys"), Bytes(8));
+        metadataItems = &builder.addAtom(*metadata, code("ilst"));
     }
     if (const uint32_t index = findMetadataKey(key)) return replaceMetadataValue(index, value);
 
     const uint32_t index = loadBigEndian<uint32_t>(&builder.readAtomData(*metadataKeys)[4]) + 1;
-    builder.appendAtomData(*metadataKeys, makeAtom(fourCharacterCode("mdta"), key));
+    builder.appendAtomData(*metadataKeys, makeAtom(code("mdta"), key));
     builder.writeAtomData(*metadataKeys, joinBytes(index), 4);
-    const Bytes data =
-        makeAtom(fourCharacterCode("data"), uint32_t(type), uint32_t(0), Bytes(value.begin(), value.end()));
+    const Bytes data = makeAtom(code("data"), uint32_t(type), uint32_t(0), Bytes(value.begin(), value.end()));
     builder.appendAtomData(*metadataItems, makeAtom(index, data));
 }
 

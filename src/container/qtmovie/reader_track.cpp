@@ -105,9 +105,9 @@ VideoDescription parseVideo(const AtomCursor& atom, ReaderTrack& track)
 bool isWaveLittleEndian(const AtomCursor& atom, const ReaderTrack& track)
 {
     AtomCursor wave(atom.buffer(), track.extensionOffset, track.extensionSize);
-    if (!wave.findChild(fourCharacterCode("wave"))) return false;
+    if (!wave.findChild(code("wave"))) return false;
     AtomCursor order = wave.firstChild();
-    if (!order.findChild(fourCharacterCode("enda")) || order.payloadSize() != 2) return false;
+    if (!order.findChild(code("enda")) || order.payloadSize() != 2) return false;
     uint16_t littleEndian;
     order.readPayload(&littleEndian, 2);
     return littleEndian != 0;
@@ -121,16 +121,16 @@ struct SoundFormat {
     enum { Big, Little, AsWaveSays } order;
 };
 constexpr SoundFormat soundFormats[] = {
-    {0, fourCharacterCode("raw "), 0, unsignedPcm, SoundFormat::Little},
-    {0, fourCharacterCode("sowt"), 0, signedPcm, SoundFormat::Little},
-    {0, fourCharacterCode("twos"), 0, signedPcm, SoundFormat::Big},
-    {1, fourCharacterCode("raw "), 16, unsignedPcm, SoundFormat::Little},
-    {1, fourCharacterCode("sowt"), 16, signedPcm, SoundFormat::Little},
-    {1, fourCharacterCode("twos"), 16, signedPcm, SoundFormat::Big},
-    {1, fourCharacterCode("in24"), 24, signedPcm, SoundFormat::AsWaveSays},
-    {1, fourCharacterCode("in32"), 32, signedPcm, SoundFormat::AsWaveSays},
-    {1, fourCharacterCode("fl32"), 0, floatPcm, SoundFormat::AsWaveSays},
-    {1, fourCharacterCode("fl64"), 0, floatPcm, SoundFormat::AsWaveSays},
+    {0, code("raw "), 0, unsignedPcm, SoundFormat::Little},
+    {0, code("sowt"), 0, signedPcm, SoundFormat::Little},
+    {0, code("twos"), 0, signedPcm, SoundFormat::Big},
+    {1, code("raw "), 16, unsignedPcm, SoundFormat::Little},
+    {1, code("sowt"), 16, signedPcm, SoundFormat::Little},
+    {1, code("twos"), 16, signedPcm, SoundFormat::Big},
+    {1, code("in24"), 24, signedPcm, SoundFormat::AsWaveSays},
+    {1, code("in32"), 32, signedPcm, SoundFormat::AsWaveSays},
+    {1, code("fl32"), 0, floatPcm, SoundFormat::AsWaveSays},
+    {1, code("fl64"), 0, floatPcm, SoundFormat::AsWaveSays},
 };
 
 SoundDescription parseSound(const AtomCursor& atom, ReaderTrack& track)
@@ -211,12 +211,12 @@ MetadataKeyDescriptor parseMetadataKey(const AtomCursor& keyAtom)
     MetadataKeyDescriptor key;
     key.localKeyId = keyAtom.type();
     for (AtomCursor atom = keyAtom.firstChild(); atom; atom.next()) {
-        if (atom.type() == fourCharacterCode("keyd")) {
+        if (atom.type() == code("keyd")) {
             key.keyNamespace = readNumber(atom, 0);
-            if (key.keyNamespace != fourCharacterCode("fiel") && key.keyNamespace != fourCharacterCode("mdat"))
+            if (key.keyNamespace != code("fiel") && key.keyNamespace != code("mdat"))
                 refuseNumber("Unsupported timed metadata key namespace", key.keyNamespace);
             key.keyValue = readText(atom, 4, "Maximum key value array size exceeded - the file may be corrupt");
-        } else if (atom.type() == fourCharacterCode("dtyp")) {
+        } else if (atom.type() == code("dtyp")) {
             key.datatypeNamespace = readNumber(atom, 0);
             if (key.datatypeNamespace > 1)
                 refuseNumber("Unsupported timed metadata datatype namespace", key.datatypeNamespace);
@@ -241,7 +241,7 @@ TimedMetadataDescription parseTimedMetadata(const AtomCursor& atom, ReaderTrack&
     description.dataReferenceIndex = loadBigEndian<uint16_t>(&header[14]);
     setExtensions(atom, entryHeaderSize, track);
     AtomCursor keys(atom.buffer(), track.extensionOffset, track.extensionSize);
-    if (keys.findChild(fourCharacterCode("keys"))) {
+    if (keys.findChild(code("keys"))) {
         for (AtomCursor key = keys.firstChild(); key; key.next()) description.keys.push_back(parseMetadataKey(key));
         setExtensions(atom, keys.payloadOffset() + keys.payloadSize() - atom.payloadOffset() - tableHeaderSize, track);
     }
@@ -268,24 +268,23 @@ void parseDescription(const AtomCursor& atom, UnfinishedTrack& unfinished)
 }
 
 constexpr Rule sampleTableRules[] = {
-    {fourCharacterCode("stsd"), parseDescription},
-    {fourCharacterCode("stts"), parseRuns<&ReaderTrack::timeToSample, timeToSampleRuns>},
-    {fourCharacterCode("stsc"), parseRuns<&ReaderTrack::sampleToChunk, sampleToChunkRuns>},
-    {fourCharacterCode("stsz"), parseSampleSizes},
-    {fourCharacterCode("stco"), parseTable<&ReaderTrack::chunkOffsets, false>},
-    {fourCharacterCode("co64"), parseTable<&ReaderTrack::chunkOffsets, true>},
-    {fourCharacterCode("ctts"), parseRuns<&ReaderTrack::compositionOffsets, compositionOffsetRuns>},
-    {fourCharacterCode("stss"), parseTable<&ReaderTrack::syncSamples, false>},
+    {code("stsd"), parseDescription},
+    {code("stts"), parseRuns<&ReaderTrack::timeToSample, timeToSampleRuns>},
+    {code("stsc"), parseRuns<&ReaderTrack::sampleToChunk, sampleToChunkRuns>},
+    {code("stsz"), parseSampleSizes},
+    {code("stco"), parseTable<&ReaderTrack::chunkOffsets, false>},
+    {code("co64"), parseTable<&ReaderTrack::chunkOffsets, true>},
+    {code("ctts"), parseRuns<&ReaderTrack::compositionOffsets, compositionOffsetRuns>},
+    {code("stss"), parseTable<&ReaderTrack::syncSamples, false>},
 };
 
 constexpr Rule mediaInformationRules[] = {
-    {fourCharacterCode("stbl"), parseLevel<sampleTableRules>},
+    {code("stbl"), parseLevel<sampleTableRules>},
 };
 
 void parseHandler(const AtomCursor& atom, UnfinishedTrack& unfinished)
 {
-    constexpr uint32_t subtypes[] = {
-        fourCharacterCode("vide"), fourCharacterCode("soun"), fourCharacterCode("tmcd"), fourCharacterCode("meta")};
+    constexpr uint32_t subtypes[] = {code("vide"), code("soun"), code("tmcd"), code("meta")};
     uint8_t handler[24];
     atom.readPayload(handler, sizeof handler);
     const auto known = std::ranges::find(subtypes, loadBigEndian<uint32_t>(&handler[8]));
@@ -300,13 +299,13 @@ void parseMediaHeader(const AtomCursor& atom, UnfinishedTrack& unfinished)
 }
 
 constexpr Rule mediaRules[] = {
-    {fourCharacterCode("hdlr"), parseHandler},
-    {fourCharacterCode("mdhd"), parseMediaHeader},
-    {fourCharacterCode("minf"), parseLevel<mediaInformationRules>},
+    {code("hdlr"), parseHandler},
+    {code("mdhd"), parseMediaHeader},
+    {code("minf"), parseLevel<mediaInformationRules>},
 };
 
 constexpr Rule editRules[] = {
-    {fourCharacterCode("elst"), parseRuns<&ReaderTrack::edits, editRuns>},
+    {code("elst"), parseRuns<&ReaderTrack::edits, editRuns>},
 };
 
 void parseTrackHeader(const AtomCursor& atom, UnfinishedTrack& unfinished)
@@ -324,10 +323,10 @@ void parseReferences(const AtomCursor& atom, UnfinishedTrack&)
 }
 
 constexpr Rule trackRules[] = {
-    {fourCharacterCode("tkhd"), parseTrackHeader},
-    {fourCharacterCode("edts"), parseLevel<editRules>},
-    {fourCharacterCode("tref"), parseReferences},
-    {fourCharacterCode("mdia"), parseLevel<mediaRules>},
+    {code("tkhd"), parseTrackHeader},
+    {code("edts"), parseLevel<editRules>},
+    {code("tref"), parseReferences},
+    {code("mdia"), parseLevel<mediaRules>},
 };
 
 } // namespace

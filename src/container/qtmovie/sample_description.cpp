@@ -24,20 +24,19 @@ Bytes entryStart(uint32_t size, uint32_t format)
 // The formats that an entry of version 1 can name.
 uint32_t simpleSoundFormat(uint32_t format, bool littleEndian, uint32_t bitsPerSample)
 {
-    if (format == floatPcm && bitsPerSample == 32) return fourCharacterCode("fl32");
-    if (format == floatPcm && bitsPerSample == 64) return fourCharacterCode("fl64");
-    if (format == signedPcm && bitsPerSample == 32) return fourCharacterCode("in32");
-    if (format == signedPcm && bitsPerSample == 24) return fourCharacterCode("in24");
-    if (format == signedPcm && bitsPerSample == 16)
-        return littleEndian ? fourCharacterCode("sowt") : fourCharacterCode("twos");
+    if (format == floatPcm && bitsPerSample == 32) return code("fl32");
+    if (format == floatPcm && bitsPerSample == 64) return code("fl64");
+    if (format == signedPcm && bitsPerSample == 32) return code("in32");
+    if (format == signedPcm && bitsPerSample == 24) return code("in24");
+    if (format == signedPcm && bitsPerSample == 16) return littleEndian ? code("sowt") : code("twos");
     return 0;
 }
 
 // Names the format again and tells the byte order, which is big-endian without it.
 ExtensionAtom waveExtension(uint32_t format, bool littleEndian)
 {
-    return {fourCharacterCode("wave"), joinBytes(makeAtom(fourCharacterCode("frma"), format),
-                                           makeAtom(fourCharacterCode("enda"), uint16_t(littleEndian)), makeAtom(0))};
+    return {code("wave"),
+        joinBytes(makeAtom(code("frma"), format), makeAtom(code("enda"), uint16_t(littleEndian)), makeAtom(0))};
 }
 
 } // namespace
@@ -94,8 +93,8 @@ SampleDescription makeTimecodeSampleDescription(
     TimecodeDescription timecode{.displayWidth = displayWidth};
     const uint32_t framesPerSecond =
         frameDuration == 0 ? 0 : timeScale / frameDuration + (timeScale % frameDuration != 0);
-    setEntry(timecode.entry, joinBytes(entryStart(uint32_t(timecode.entry.size()), fourCharacterCode("tmcd")),
-                                 uint32_t(0), is24HourMaximum | (dropFrame ? isDropFrame : 0), timeScale, frameDuration,
+    setEntry(timecode.entry, joinBytes(entryStart(uint32_t(timecode.entry.size()), code("tmcd")), uint32_t(0),
+                                 is24HourMaximum | (dropFrame ? isDropFrame : 0), timeScale, frameDuration,
                                  uint8_t(framesPerSecond), uint8_t(0)));
     return {.timeScale = timeScale, .media = timecode};
 }

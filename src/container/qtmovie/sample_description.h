@@ -14,9 +14,9 @@
 namespace CVNQTMovie {
 
 // Formats of sound without compression: signed integers, unsigned integers, floats.
-constexpr uint32_t signedPcm = fourCharacterCode("lpcm");
-constexpr uint32_t unsignedPcm = fourCharacterCode("raw ");
-constexpr uint32_t floatPcm = fourCharacterCode("fl32");
+constexpr uint32_t signedPcm = code("lpcm");
+constexpr uint32_t unsignedPcm = code("raw ");
+constexpr uint32_t floatPcm = code("fl32");
 
 enum class TrackType : uint32_t { Video, Sound, Timecode, TimedMetadata, ClosedCaption, Unknown };
 

@@ -11,7 +11,7 @@
 namespace CVNQTMovie {
 namespace {
 
-constexpr uint32_t manufacturer = fourCharacterCode("appl");
+constexpr uint32_t manufacturer = code("appl");
 constexpr uint32_t timecodeHeight = 20;
 
 struct MediaHandler {
@@ -21,12 +21,10 @@ struct MediaHandler {
     std::string_view name;
 };
 constexpr MediaHandler mediaHandlers[] = { // by track type
-    {fourCharacterCode("vide"), 0x10000000, 0x0001021E, "Apple Video Media Handler"},
-    {fourCharacterCode("soun"), 0, 0, "Apple Sound Media Handler"},
-    {fourCharacterCode("tmcd"), 0, 0, "Time Code Media Handler"},
-    {fourCharacterCode("meta"), 0, 0, "Timed Metadata Media Handler"},
-    {fourCharacterCode("clcp"), 0, 0, "Closed Caption Media Handler"}};
-constexpr MediaHandler dataHandler{fourCharacterCode("alis"), 0x10000001, 0x00010236, "Apple Alias Data Handler"};
+    {code("vide"), 0x10000000, 0x0001021E, "Apple Video Media Handler"},
+    {code("soun"), 0, 0, "Apple Sound Media Handler"}, {code("tmcd"), 0, 0, "Time Code Media Handler"},
+    {code("meta"), 0, 0, "Timed Metadata Media Handler"}, {code("clcp"), 0, 0, "Closed Caption Media Handler"}};
+constexpr MediaHandler dataHandler{code("alis"), 0x10000001, 0x00010236, "Apple Alias Data Handler"};
 
 Bytes handlerPayload(uint32_t componentType, const MediaHandler& handler)
 {
@@ -38,19 +36,19 @@ Bytes mediaInformationHeader(TrackType type)
 {
     constexpr uint16_t ditherCopy = 0x40, grey = 0x8000, white = 0xFFFF;
     const Bytes graphics = joinBytes(ditherCopy, grey, grey, grey);
-    const Bytes general = makeAtom(fourCharacterCode("gmin"), uint32_t(0), graphics, uint32_t(0));
+    const Bytes general = makeAtom(code("gmin"), uint32_t(0), graphics, uint32_t(0));
     switch (type) {
     case TrackType::Video:
-        return makeAtom(fourCharacterCode("vmhd"), uint32_t(1), graphics);
+        return makeAtom(code("vmhd"), uint32_t(1), graphics);
     case TrackType::Sound:
-        return makeAtom(fourCharacterCode("smhd"), uint64_t(0));
+        return makeAtom(code("smhd"), uint64_t(0));
     case TrackType::TimedMetadata:
-        return makeAtom(fourCharacterCode("gmhd"), general);
+        return makeAtom(code("gmhd"), general);
     case TrackType::Timecode: {
         constexpr std::string_view font = "Lucida Grande";
-        const Bytes look = makeAtom(fourCharacterCode("tcmi"), uint64_t(0), uint16_t(12), Bytes(8), white, white, white,
-            uint8_t(font.size()), font);
-        return makeAtom(fourCharacterCode("gmhd"), general, makeAtom(fourCharacterCode("tmcd"), look));
+        const Bytes look = makeAtom(
+            code("tcmi"), uint64_t(0), uint16_t(12), Bytes(8), white, white, white, uint8_t(font.size()), font);
+        return makeAtom(code("gmhd"), general, makeAtom(code("tmcd"), look));
     }
     default:
         return {};
@@ -84,11 +82,10 @@ Bytes entryBytes(const TimedMetadataDescription& metadata)
     Bytes keys;
     for (const MetadataKeyDescriptor& key : metadata.keys) {
         const Bytes type = key.datatypeNamespace == 0 ? joinBytes(key.wellKnownType) : joinBytes(key.datatype);
-        append(keys, makeAtom(key.localKeyId, makeAtom(fourCharacterCode("keyd"), key.keyNamespace, key.keyValue),
-                         makeAtom(fourCharacterCode("dtyp"), key.datatypeNamespace, type)));
+        append(keys, makeAtom(key.localKeyId, makeAtom(code("keyd"), key.keyNamespace, key.keyValue),
+                         makeAtom(code("dtyp"), key.datatypeNamespace, type)));
     }
-    return makeAtom(fourCharacterCode("mebx"), uint32_t(0), uint16_t(0), metadata.dataReferenceIndex,
-        makeAtom(fourCharacterCode("keys"), keys));
+    return makeAtom(code("mebx"), uint32_t(0), uint16_t(0), metadata.dataReferenceIndex, makeAtom(code("keys"), keys));
 }
 
 struct Size {
@@ -127,53 +124,48 @@ WriterTrack::WriterTrack(HeaderBuilder& builder, HeaderAllocator& allocator, con
     const Size size = displaySize(description);
     const uint32_t created = settings.creationTime;
 
-    trackAtom = &builder.addAtom(builder.root(), fourCharacterCode("trak"), {}, settings.nextAtom);
-    trackHeader = &builder.addAtom(*trackAtom, fourCharacterCode("tkhd"),
+    trackAtom = &builder.addAtom(builder.root(), code("trak"), {}, settings.nextAtom);
+    trackHeader = &builder.addAtom(*trackAtom, code("tkhd"),
         joinBytes(shownEverywhere, created, created, settings.id, uint32_t(0), uint32_t(0), uint64_t(0), uint32_t(0),
             uint16_t(type == TrackType::Sound ? 0x100 : 0), uint16_t(0), unityMatrix(), size.width << 16,
             size.height << 16));
-    editList = &builder.addAtom(
-        builder.addAtom(*trackAtom, fourCharacterCode("edts")), fourCharacterCode("elst"), joinBytes(uint64_t(0)));
+    editList = &builder.addAtom(builder.addAtom(*trackAtom, code("edts")), code("elst"), joinBytes(uint64_t(0)));
 
-    media = &builder.addAtom(*trackAtom, fourCharacterCode("mdia"));
-    mediaHeader = &builder.addAtom(*media, fourCharacterCode("mdhd"),
-        joinBytes(uint32_t(0), created, created, mediaTimeScale, uint32_t(0), uint32_t(0)));
-    builder.addAtom(
-        *media, fourCharacterCode("hdlr"), handlerPayload(fourCharacterCode("mhlr"), mediaHandlers[size_t(type)]));
+    media = &builder.addAtom(*trackAtom, code("mdia"));
+    mediaHeader = &builder.addAtom(
+        *media, code("mdhd"), joinBytes(uint32_t(0), created, created, mediaTimeScale, uint32_t(0), uint32_t(0)));
+    builder.addAtom(*media, code("hdlr"), handlerPayload(code("mhlr"), mediaHandlers[size_t(type)]));
     const Bytes reference = makeAtom(settings.dataReference, uint32_t(1)); // in this file
-    AtomNode& information = builder.addAtom(*media, fourCharacterCode("minf"),
-        joinBytes(mediaInformationHeader(type),
-            makeAtom(fourCharacterCode("hdlr"), handlerPayload(fourCharacterCode("dhlr"), dataHandler)),
-            makeAtom(
-                fourCharacterCode("dinf"), makeAtom(fourCharacterCode("dref"), uint32_t(0), uint32_t(1), reference))));
-    sampleTables = &builder.addAtom(information, fourCharacterCode("stbl"));
+    AtomNode& information = builder.addAtom(*media, code("minf"),
+        joinBytes(mediaInformationHeader(type), makeAtom(code("hdlr"), handlerPayload(code("dhlr"), dataHandler)),
+            makeAtom(code("dinf"), makeAtom(code("dref"), uint32_t(0), uint32_t(1), reference))));
+    sampleTables = &builder.addAtom(information, code("stbl"));
     addSampleTables(description);
 }
 
 void WriterTrack::addSampleTables(const SampleDescription& description)
 {
-    constexpr uint32_t roll = fourCharacterCode("roll");
+    constexpr uint32_t roll = code("roll");
     Bytes entry = std::visit([](const auto& kind) { return entryBytes(kind); }, description.media);
     for (const ExtensionAtom& extension : description.extensions)
         append(entry, makeAtom(extension.type, extension.payload));
     storeBigEndian(entry.data(), uint32_t(entry.size()));
-    builder.addAtom(*sampleTables, fourCharacterCode("stsd"), joinBytes(uint32_t(0), uint32_t(1), entry));
+    builder.addAtom(*sampleTables, code("stsd"), joinBytes(uint32_t(0), uint32_t(1), entry));
 
     const auto* sound = std::get_if<SoundDescription>(&description.media);
-    if (sound && loadBigEndian<uint32_t>(&sound->entry[4]) == fourCharacterCode("mp4a")) {
-        builder.addAtom(*sampleTables, fourCharacterCode("sgpd"),
-            joinBytes(uint32_t(1) << 24, roll, uint32_t(2), uint32_t(1), int16_t(-1)));
-        rollGroups = &builder.addAtom(*sampleTables, fourCharacterCode("sbgp"),
-            joinBytes(uint32_t(0), roll, uint32_t(1), uint32_t(0), uint32_t(1)));
+    if (sound && loadBigEndian<uint32_t>(&sound->entry[4]) == code("mp4a")) {
+        builder.addAtom(
+            *sampleTables, code("sgpd"), joinBytes(uint32_t(1) << 24, roll, uint32_t(2), uint32_t(1), int16_t(-1)));
+        rollGroups = &builder.addAtom(
+            *sampleTables, code("sbgp"), joinBytes(uint32_t(0), roll, uint32_t(1), uint32_t(0), uint32_t(1)));
     }
-    addTable(fourCharacterCode("stts"), generateTimeToSample);
-    addTable(fourCharacterCode("stsc"), generateSampleToChunk);
-    addTable(
-        fourCharacterCode("stsz"), sound && sound->entryVersion == 1 ? generateUnitSampleSizes : generateSampleSizes);
-    addTable(fourCharacterCode("co64"), generateChunkOffsets);
+    addTable(code("stts"), generateTimeToSample);
+    addTable(code("stsc"), generateSampleToChunk);
+    addTable(code("stsz"), sound && sound->entryVersion == 1 ? generateUnitSampleSizes : generateSampleSizes);
+    addTable(code("co64"), generateChunkOffsets);
     if (recorder.recordsComposition()) {
-        addTable(fourCharacterCode("ctts"), generateCompositionOffsets);
-        compositionShift = &builder.addAtom(*sampleTables, fourCharacterCode("cslg"), Bytes(24));
+        addTable(code("ctts"), generateCompositionOffsets);
+        compositionShift = &builder.addAtom(*sampleTables, code("cslg"), Bytes(24));
     }
 }
 
@@ -184,7 +176,7 @@ void WriterTrack::addTable(uint32_t tableType, GenerateTable generate)
 
 void WriterTrack::addReference(uint32_t referenceType, uint32_t trackId)
 {
-    if (!references) references = &builder.addAtom(*trackAtom, fourCharacterCode("tref"), {}, media);
+    if (!references) references = &builder.addAtom(*trackAtom, code("tref"), {}, media);
     builder.appendAtomData(*references, makeAtom(referenceType, trackId));
 }
 
@@ -244,7 +236,7 @@ void WriterTrack::finishComposition()
     });
     builder.writeAtomData(*compositionShift,
         joinBytes(uint32_t(0), first, least, greatest, uint32_t(0), uint32_t(recorder.mediaDuration())), 0);
-    if (recorder.hasSyncSamples()) addTable(fourCharacterCode("stss"), generateSyncSamples);
+    if (recorder.hasSyncSamples()) addTable(code("stss"), generateSyncSamples);
 }
 
 void WriterTrack::writeNumber(AtomNode& atom, uint64_t payloadOffset, uint64_t number)
