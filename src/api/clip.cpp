@@ -14,6 +14,7 @@
 #include "platform/numbers.h"
 
 #include <algorithm>
+#include <cstring>
 #include <limits>
 #include <stdexcept>
 
@@ -38,6 +39,12 @@ uint32_t bufferSizeFor(uint64_t sampleSize)
 {
     const uint64_t size = sampleSize ? frameBufferSize(sampleSize) : 0;
     return size <= std::numeric_limits<uint32_t>::max() ? uint32_t(size) : 0;
+}
+
+// All 0 for a clip without sound.
+CVNQTMovie::AudioTrackInfo soundOf(const ZelkMovieInfo& clip)
+{
+    return clip.audio ? clip.audio->info : CVNQTMovie::AudioTrackInfo{};
 }
 
 } // namespace
@@ -67,7 +74,7 @@ ZelkClip::ZelkClip(
 {
     const auto overridden = overriddenAnamorphicMode(anamorphic);
     reader.open(path, this, codec.configuration().perFrameTimelineFlag());
-    if (!(supportedCameraModels >> reader.info().calibration.table->modelId & 1)) {
+    if (!(supportedCameraModels >> info().calibration.table->modelId & 1)) {
         throw std::runtime_error("Invalid camera.");
     }
     if (source) {
@@ -168,17 +175,16 @@ HRESULT ZelkClip::GetTimecodeForFrame(uint64_t frame, CFStringRef* timecode)
 {
     if (!timecode) return E_POINTER;
     if (frame >= frameCount()) return E_INVALIDARG;
-    if (!reader.info().hasTimecode) return E_UNEXPECTED;
+    if (!info().hasTimecode) return E_UNEXPECTED;
     return guarded([&] { return giveString(reader.formatTimecode(frame), timecode); });
 }
 
 HRESULT ZelkClip::GetTimecodeInfo(uint32_t* startFrame, bool* dropFrame)
 {
     if (!startFrame || !dropFrame) return E_POINTER;
-    const ZelkMovieInfo& info = reader.info();
-    if (!info.hasTimecode) return E_FAIL;
-    *startFrame = info.timecode.startFrame;
-    *dropFrame = info.timecode.dropFrame;
+    if (!info().hasTimecode) return E_FAIL;
+    *startFrame = info().timecode.startFrame;
+    *dropFrame = info().timecode.dropFrame;
     return S_OK;
 }
 
@@ -366,12 +372,11 @@ const ClipProcessingBlock& ZelkClip::filledBlock()
 
 void ZelkClip::fillBlock()
 {
-    const ZelkMovieInfo& info = reader.info();
     ClipProcessingBlock fresh;
-    fresh.calibration = info.calibration;
-    fresh.analogGain = info.analogGain;
-    fresh.analogGainIsConstant = info.analogGainIsConstant;
-    fresh.cropRect = {16, 16, (info.video.width - 32) & ~31u, info.video.height - 32};
+    fresh.calibration = info().calibration;
+    fresh.analogGain = info().analogGain;
+    fresh.analogGainIsConstant = info().analogGainIsConstant;
+    fresh.cropRect = {16, 16, (info().video.width - 32) & ~31u, info().video.height - 32};
     fresh.embeddedLut = block.embeddedLut;
     fresh.sidecarLut = block.sidecarLut;
     fresh.anamorphicIndex = block.anamorphicIndex;
@@ -488,7 +493,7 @@ HRESULT ZelkClip::CloneWithAnamorphicOverride(IZelkAnamorphicOverride* anamorphi
     if (!clip) return E_POINTER;
     return guarded([&] {
         const ClipProcessingBlock source = processingBlock();
-        *clip = new ZelkClip(*owner, reader.info().path, anamorphic, &source);
+        *clip = new ZelkClip(*owner, info().path, anamorphic, &source);
         return S_OK;
     });
 }
@@ -559,26 +564,22 @@ HRESULT ZelkClip::GetAudioFormat(uint32_t* format)
 
 HRESULT ZelkClip::GetAudioBitDepth(uint32_t* bits)
 {
-    const auto& audio = reader.info().audio;
-    return give(audio ? audio->info.bitsPerSample : 0, bits);
+    return give(soundOf(info()).bitsPerSample, bits);
 }
 
 HRESULT ZelkClip::GetAudioChannelCount(uint32_t* channels)
 {
-    const auto& audio = reader.info().audio;
-    return give(audio ? audio->info.channels : 0, channels);
+    return give(soundOf(info()).channels, channels);
 }
 
 HRESULT ZelkClip::GetAudioSampleRate(uint32_t* rate)
 {
-    const auto& audio = reader.info().audio;
-    return give(audio ? audio->info.sampleRate : 0, rate);
+    return give(soundOf(info()).sampleRate, rate);
 }
 
 HRESULT ZelkClip::GetAudioSampleCount(uint64_t* count)
 {
-    const auto& audio = reader.info().audio;
-    return give(audio ? audio->sampleCount : 0, count);
+    return give(info().audio ? info().audio->sampleCount : 0, count);
 }
 
 HRESULT ZelkClip::ReadAudioSamples(uint64_t firstSample, void* buffer, uint32_t bufferSize, uint32_t sampleCount,

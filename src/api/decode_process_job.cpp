@@ -66,7 +66,7 @@ HRESULT ZelkDecodeProcessJob::runStaged()
         void* table = nullptr;
         const HRESULT result = post3DLut->GetResourceCpu(&table);
         if (result < 0) return result;
-        buffers.lutBuffer = makeJobBuffer(table, state().lutByteSize, JobBufferKind::Borrowed);
+        buffers.lutBuffer = borrowed(table, state().lutByteSize);
     }
     return submitTo(codec.dispatcher().scheduler());
 }
@@ -88,7 +88,7 @@ HRESULT ZelkDecodeProcessJob::uploadStaged()
     if (!buffers.decodedResource.pointer || !target.pointer) return E_OUTOFMEMORY;
     target.hostPointer =
         context.services->mapResource(buffers.context, buffers.commandQueue, target.pointer, size, 0, mappedForAll);
-    buffers.decodedBuffer = makeJobBuffer(target.hostPointer, size, JobBufferKind::Borrowed);
+    buffers.decodedBuffer = borrowed(target.hostPointer, size);
 
     buffers.processedResource = create(state().processedBufferSize, code("rgwg"));
     if (!target.hostPointer || !buffers.processedResource.pointer) return E_OUTOFMEMORY;
@@ -100,7 +100,7 @@ HRESULT ZelkDecodeProcessJob::uploadStaged()
         if (result >= 0) result = post3DLut->GetResourceGpu(buffers.context, buffers.commandQueue, &type, &lut);
         if (result < 0) return result;
         if (!lut) return E_OUTOFMEMORY;
-        buffers.lutResource = makeJobBuffer(lut, lutBytes, JobBufferKind::Borrowed);
+        buffers.lutResource = borrowed(lut, lutBytes);
     }
     return submitTo(codec.dispatcher().scheduler());
 }

@@ -292,8 +292,8 @@ HRESULT ZelkFrame::CreateDecodeAndProcessJob(
         if (result < 0) return result;
 
         JobBufferSet buffers;
-        buffers.state = {state.release(), nullptr, sizeof(DecodeState), JobBufferKind::DecodeState};
-        buffers.bitstream = {buffer.data(), nullptr, static_cast<uint32_t>(buffer.size()), JobBufferKind::Borrowed};
+        buffers.state = makeJobBuffer(state.release(), sizeof(DecodeState), JobBufferKind::DecodeState);
+        buffers.bitstream = borrowed(buffer.data(), uint32_t(buffer.size()));
         return codec.createProcessingJob(job, this, jobFlags, JobProcessingMode::Staged, lut.get(), buffers);
     });
 }

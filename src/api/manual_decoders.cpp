@@ -16,11 +16,6 @@ HRESULT giveSize(const void* state, uint32_t DecodeState::*size, uint32_t* out, 
     return give(static_cast<const DecodeState*>(state)->*size, out);
 }
 
-JobBuffer borrowed(void* pointer, uint32_t size)
-{
-    return makeJobBuffer(pointer, size, JobBufferKind::Borrowed);
-}
-
 HRESULT createDecodeJob(
     ZelkCodec& codec, uint32_t jobFlags, void* state, void* bitstream, void* decoded, IZelkJob** job)
 {

@@ -24,6 +24,12 @@ inline JobBuffer makeJobBuffer(void* pointer, uint32_t size, JobBufferKind kind)
     return pointer ? JobBuffer{pointer, nullptr, size, kind} : JobBuffer{};
 }
 
+// What a job uses and somebody else frees.
+inline JobBuffer borrowed(void* pointer, uint32_t size)
+{
+    return makeJobBuffer(pointer, size, JobBufferKind::Borrowed);
+}
+
 inline bool isAligned(const JobBuffer& buffer, uint64_t alignment)
 {
     return reinterpret_cast<uintptr_t>(buffer.pointer) % alignment == 0;

@@ -83,7 +83,7 @@ void ZelkProcessedImage::takeJobResult(JobBufferSet& jobBuffers, bool onDevice)
     if (result.pointer && buffers.processedBuffer.pointer) {
         std::memcpy(buffers.processedBuffer.pointer, result.pointer, result.size);
     } else if (result.pointer) {
-        buffers.processedBuffer = {result.pointer, nullptr, result.size, JobBufferKind::Borrowed};
+        buffers.processedBuffer = borrowed(result.pointer, result.size);
     }
     resource = buffers.processedBuffer.pointer;
     resourceType = code("cpub");
