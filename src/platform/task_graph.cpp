@@ -46,14 +46,20 @@ bool countDown(uint32_t& counter)
     return true;
 }
 
-// TBB remembers every thread that gives it work, and ends its own only after that thread has ended or, as here, asked
-// to be forgotten. A caller's thread may outlive the executor, and even the library.
+// Whether this thread has worked with TBB and not been forgotten since.
+bool isThreadRemembered()
+{
+    return tbb::this_task_arena::current_thread_index() != tbb::task_arena::not_initialized;
+}
+
+// TBB ends its threads only when all those that it remembers have ended or, as here, asked to be forgotten. A caller's
+// thread may outlive the executor, and even the library.
 void forgetThisThread()
 try {
     tbb::task_scheduler_handle scheduler{tbb::attach{}};
     tbb::finalize(scheduler, std::nothrow);
 } catch (const std::bad_alloc&) {
-    // The graph has started all the same. The thread's next one tries again.
+    // The graph has started all the same.
 }
 
 } // namespace
@@ -214,6 +220,7 @@ void TaskExecutor::run(TaskGraph& graph, void (*completion)(void*), void* contex
     started.executor = state.get();
     started.completion = completion;
     started.completionContext = context;
+    const bool isCallersAffair = isThreadRemembered(); // who uses TBB himself
     __tsan_release(&started.remaining);
     state->beginGraph();
     try {
@@ -222,7 +229,7 @@ void TaskExecutor::run(TaskGraph& graph, void (*completion)(void*), void* contex
         state->endGraph();
         throw;
     }
-    forgetThisThread();
+    if (!isCallersAffair) forgetThisThread();
 }
 
 void TaskExecutor::waitUntilIdle()
