@@ -1,6 +1,6 @@
 // Exports of clips and ranges: what the new clip holds, and what is left when an export fails.
 
-#include "../container/clip_test.h"
+#include "clip_reader.h"
 #include "file_size_limit.h"
 #include "temporary_folder.h"
 #include "test_caller.h"
@@ -35,13 +35,6 @@ protected:
     const std::string sourcePath = folder / "source.zelk";
     const std::string path = folder / "copy.zelk";
 };
-
-std::unique_ptr<ZelkMovieReader> openReader(const std::string& path)
-{
-    auto reader = std::make_unique<ZelkMovieReader>();
-    reader->open(path, nullptr);
-    return reader;
-}
 
 // The compressed frame, or nothing for a dropped one.
 Bytes storedFrame(ZelkMovieReader& reader, uint64_t frame)

@@ -73,13 +73,13 @@ TEST_F(DamagedClip, IsRefusedWithAReason)
         if (item.damage) item.damage(clip);
         writeFile(path, clip);
         try {
-            openClip(path);
+            openReader(path);
             ADD_FAILURE() << "it opened";
         } catch (const std::invalid_argument& error) {
             EXPECT_STREQ(error.what(), item.reason);
         }
     }
-    EXPECT_THROW(openClip(folder / "missing.zelk"), std::system_error);
+    EXPECT_THROW(openReader(folder / "missing.zelk"), std::system_error);
 }
 
 // One frame can't be read; the clip and its other frames can.
@@ -119,10 +119,10 @@ TEST_F(DamagedClip, LosesNoMoreThanOneFrame)
         SCOPED_TRACE(testing::Message() << "case " << &item - cases << ": " << item.reason);
         writeClip(path, {.frame = frame});
         Bytes clip = readFile(path);
-        item.damage(clip, openClip(path)->getFrameSampleInfo(damaged, 0).fileOffset);
+        item.damage(clip, openReader(path)->getFrameSampleInfo(damaged, 0).fileOffset);
         writeFile(path, clip);
 
-        const auto reader = openClip(path);
+        const auto reader = openReader(path);
         const FrameBuffer large(20000);
         std::vector<uint8_t> small(frameHeaderSize);
         for (const std::span<uint8_t> buffer : {std::span<uint8_t>(large), std::span<uint8_t>(small)}) {
@@ -171,7 +171,7 @@ TEST_F(DamagedClip, LosesNoMoreThanOneTrack)
         Bytes clip = readFile(path);
         item.damage(clip);
         writeFile(path, clip);
-        const auto reader = openClip(path);
+        const auto reader = openReader(path);
         EXPECT_EQ(reader->info().audio.has_value(), item.hasSound);
         EXPECT_EQ(reader->info().hasTimecode, item.hasTimecode);
         EXPECT_EQ(motionCount(*reader) != 0, item.hasMotion);
@@ -224,7 +224,7 @@ TEST_F(DamagedClip, AnswersOrThrowsWhereverItIsCut)
     for (size_t size = 0; size < whole.size(); size += 97) {
         writeFile(path, Bytes(whole.begin(), whole.begin() + ptrdiff_t(size)));
         try {
-            askEverything(*openClip(path));
+            askEverything(*openReader(path));
         } catch (const std::exception&) {
             // Refused.
         }
@@ -286,7 +286,7 @@ TEST_F(DamagedClip, AnswersOrThrowsWhateverIsBroken)
         }
         writeFile(pathOf(kind), clip);
         try {
-            askEverything(*openClip(pathOf(kind)));
+            askEverything(*openReader(pathOf(kind)));
         } catch (const std::exception&) {
             // Refused.
         }

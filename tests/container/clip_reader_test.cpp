@@ -35,7 +35,7 @@ TEST_F(ClipReader, OpensClipsOfEveryLayout)
     };
     for (const auto& expected : clips) {
         SCOPED_TRACE(expected.file);
-        const auto reader = openClip(std::filesystem::path(ZELK_TEST_DATA) / expected.file);
+        const auto reader = openReader(std::filesystem::path(ZELK_TEST_DATA) / expected.file);
         const ZelkMovieInfo& clip = reader->info();
         EXPECT_EQ(clip.cameraType, expected.camera);
         EXPECT_EQ(clip.frameCount, 8u);
@@ -261,10 +261,10 @@ TEST_F(ClipReader, ReadsFramesBehindLargeMetadata)
     };
     writeClip(path, {.frames = 1, .frame = frame});
     Bytes file = readFile(path);
-    put32(file, openClip(path)->getFrameSampleInfo(0, 0).fileOffset, metadataSize);
+    put32(file, openReader(path)->getFrameSampleInfo(0, 0).fileOffset, metadataSize);
     writeFile(path, file);
 
-    const auto reader = openClip(path);
+    const auto reader = openReader(path);
     ZelkFrameHeader header;
     reader->readFrame(0, nullptr, {reinterpret_cast<uint8_t*>(&header), sizeof header}, convertedFrameHeader);
     EXPECT_EQ(header.width, 384);
@@ -456,20 +456,20 @@ TEST_F(ClipReader, LooksForFurtherParts)
     const MetadataItem two = u32Item("multicard_volume_count", 2);
     writeClip(path, {.metadata = {two}});
     setPart("4"); // not reached: there is no third card
-    EXPECT_EQ(openClip(path)->info().partCount, 1u);
+    EXPECT_EQ(openReader(path)->info().partCount, 1u);
     setPart("2");
-    EXPECT_EQ(openClip(path)->info().partCount, 2u);
+    EXPECT_EQ(openReader(path)->info().partCount, 2u);
 
     writeClip(folder / "other.zelk", {.timeScale = 25});
     std::filesystem::copy_file(folder / "other.zelk", path.string() + "3"); // another rate: passed over
-    EXPECT_THROW(openClip(path), std::invalid_argument);                    // but now the fourth counts
+    EXPECT_THROW(openReader(path), std::invalid_argument);                    // but now the fourth counts
     std::filesystem::remove(path.string() + "4");
-    EXPECT_EQ(openClip(path)->info().partCount, 2u);
+    EXPECT_EQ(openReader(path)->info().partCount, 2u);
 
     writeClip(path, {.parts = 2, .withoutMetadata = {"format_frame_rate"}});
-    EXPECT_THROW(openClip(path), std::invalid_argument);
+    EXPECT_THROW(openReader(path), std::invalid_argument);
     writeClip(path, {.parts = 9});
-    EXPECT_EQ(openClip(path)->info().frameCount, 8u);
+    EXPECT_EQ(openReader(path)->info().frameCount, 8u);
 }
 
 } // namespace

@@ -3,13 +3,11 @@
 #include "clip_test.h"
 #include "container/metadata_iterators.h"
 #include "container/movie_writer.h"
-#include "corvantine_raw_api.h"
+#include "counting_allocator.h"
+#include "file_size_limit.h"
 
-#include <csignal>
-#include <cstdlib>
 #include <cstring>
-#include <new>
-#include <sys/resource.h>
+#include <map>
 #include <system_error>
 
 namespace zelk {
@@ -17,29 +15,11 @@ namespace {
 
 using namespace test;
 
-// Counts what it gave away and got back.
-class Allocator final : public ZelkMovieWriterAllocator {
+class Allocator final : public CountingAllocator<ZelkMovieWriterAllocator> {
 public:
-    void* allocate(uint64_t minimumSize, uint64_t requestedSize, uint64_t& grantedSize) override
-    {
-        grantedSize = requestedSize == noPreference ? minimumSize : requestedSize;
-        ++blocks;
-        return std::malloc(grantedSize);
-    }
-    void reallocate(uint64_t newSize, void*& buffer, uint64_t& size) override
-    {
-        buffer = std::realloc(buffer, newSize);
-        size = newSize;
-    }
-    void deallocate(void* buffer) override
-    {
-        --blocks;
-        std::free(buffer);
-    }
     void releaseVideoSample(uint64_t userData) override { ++releasedFrames[userData]; }
     void releaseAudioSample(uint64_t userData) override { ++releasedSound[userData]; }
 
-    int blocks = 0;
     std::map<uint64_t, int> releasedFrames, releasedSound;
 };
 
@@ -103,7 +83,7 @@ TEST_F(ClipWriter, WritesClipsThatReadBackTheSame)
     EXPECT_EQ(allocator.releasedSound.size(), 2u);
     for (const auto& [userData, count] : allocator.releasedFrames) EXPECT_EQ(count, 1) << userData;
 
-    const auto copy = openClip(copyPath);
+    const auto copy = openReader(copyPath);
     EXPECT_EQ(copy->info().frameCount, clip.frameCount);
     EXPECT_EQ(copy->info().videoTimeScale, clip.videoTimeScale);
     EXPECT_EQ(copy->info().frameDuration, clip.frameDuration);
@@ -176,7 +156,7 @@ TEST_F(ClipWriter, KeepsEverySoundLayout)
         writer.writeAudioSamples(100, sound, 0);
         writer.finish();
 
-        const auto copy = openClip(copyPath);
+        const auto copy = openReader(copyPath);
         ASSERT_TRUE(copy->info().audio);
         EXPECT_EQ(copy->info().audio->info.format, code(layout.format));
         EXPECT_EQ(copy->info().audio->info.bitsPerSample, layout.bits);
@@ -199,7 +179,7 @@ TEST_F(ClipWriter, ChoosesTheUsualFrameDuration)
         writer.setMetadata(ZelkMetadataKey::ViewingCvngen, MetadataEntry(uint16_t(5)));
         writer.writeFrame(0, 1, defaultFrameMetadata, frame, 0);
         writer.finish();
-        EXPECT_EQ(openClip(copyPath)->info().frameDuration, duration);
+        EXPECT_EQ(openReader(copyPath)->info().frameDuration, duration);
     }
 }
 
@@ -230,26 +210,6 @@ TEST_F(ClipWriter, RefusesWhatDoesNotFit)
     EXPECT_THROW(ZelkMovieWriter(allocator).open(taken, 24), std::system_error);
     EXPECT_EQ(readFile(taken), Bytes({1, 2, 3}));
 }
-
-// Lets no file grow beyond a size, as a full disk does.
-class FileSizeLimit {
-public:
-    explicit FileSizeLimit(rlim_t size) : handler(std::signal(SIGXFSZ, SIG_IGN))
-    {
-        getrlimit(RLIMIT_FSIZE, &before);
-        const rlimit limit{size, before.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~FileSizeLimit()
-    {
-        setrlimit(RLIMIT_FSIZE, &before);
-        std::signal(SIGXFSZ, handler);
-    }
-
-private:
-    void (*handler)(int);
-    rlimit before{};
-};
 
 TEST_F(ClipWriter, SaysWhenTheDiskIsFull)
 {

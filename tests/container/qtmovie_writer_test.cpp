@@ -4,6 +4,7 @@
 #include "container/qtmovie/byte_order.h"
 #include "container/qtmovie/qt_movie_reader.h"
 #include "container/qtmovie/qt_movie_writer.h"
+#include "counting_allocator.h"
 #include "file_size_limit.h"
 #include "temporary_folder.h"
 
@@ -23,31 +24,6 @@ namespace {
 using zelk::test::FileSizeLimit;
 using zelk::test::findAtom;
 using zelk::test::readFile;
-
-// Counts what it gives, so that a test sees whether all of it comes back.
-class CountingAllocator : public HeaderAllocator {
-public:
-    ~CountingAllocator() override { EXPECT_EQ(buffers, 0); }
-    void* allocate(uint64_t minimumSize, uint64_t requestedSize, uint64_t& grantedSize) override
-    {
-        ++buffers;
-        grantedSize = requestedSize == noPreference ? minimumSize : requestedSize;
-        return std::malloc(grantedSize);
-    }
-    void reallocate(uint64_t newSize, void*& buffer, uint64_t& size) override
-    {
-        buffer = std::realloc(buffer, newSize);
-        size = newSize;
-    }
-    void deallocate(void* buffer) override
-    {
-        --buffers;
-        std::free(buffer);
-    }
-
-private:
-    int buffers = 0;
-};
 
 struct WrittenSamples : TrackDelegate {
     std::vector<uint64_t> userData;
@@ -74,9 +50,11 @@ std::string reasonOf(Call call)
 
 class QTMovieWriterTest : public testing::Test {
 protected:
+    ~QTMovieWriterTest() override { EXPECT_EQ(allocator.blocks, 0); }
+
     zelk::test::TemporaryFolder folder;
     std::string path = folder / "movie.zelk";
-    CountingAllocator allocator;
+    zelk::test::CountingAllocator<> allocator;
     WrittenSamples written;
 };
 

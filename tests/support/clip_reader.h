@@ -1,0 +1,43 @@
+// Reads clips as callers read them.
+
+#pragma once
+
+#include "clip_maker.h"
+#include "container/movie_reader.h"
+#include "platform/memory.h"
+
+#include <memory>
+#include <span>
+#include <string>
+
+namespace zelk::test {
+
+inline std::unique_ptr<ZelkMovieReader> openReader(const std::string& path)
+{
+    auto reader = std::make_unique<ZelkMovieReader>();
+    reader->open(path, nullptr);
+    return reader;
+}
+
+// Room for a sample wherever it begins in a page.
+struct FrameBuffer {
+    explicit FrameBuffer(uint64_t sampleSize)
+        : size((sampleSize + 2 * systemPageSize() - 1) / systemPageSize() * systemPageSize()),
+          bytes(makeAlignedBuffer<uint8_t>(size, systemPageSize()))
+    {
+    }
+    operator std::span<uint8_t>() const { return {bytes.get(), size}; }
+
+    uint64_t size;
+    AlignedBuffer<uint8_t> bytes;
+};
+
+// The compressed frame as it stands in the file.
+inline Bytes readStoredFrame(ZelkMovieReader& reader, uint64_t frame, uint32_t flags = 0)
+{
+    const FrameBuffer buffer(reader.getFrameSampleInfo(frame, flags).byteCount);
+    const uint64_t size = reader.readFrame(frame, nullptr, buffer, flags).usedSize;
+    return {buffer.bytes.get(), buffer.bytes.get() + size};
+}
+
+} // namespace zelk::test

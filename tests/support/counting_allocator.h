@@ -1,0 +1,35 @@
+// Memory for those who write movies, counted so that a test sees whether all of it comes back.
+
+#pragma once
+
+#include "container/qtmovie/header_builder.h"
+
+#include <cstdlib>
+
+namespace zelk::test {
+
+// The interface is a HeaderAllocator, perhaps with operations of its own.
+template <class Interface = CVNQTMovie::HeaderAllocator>
+class CountingAllocator : public Interface {
+public:
+    void* allocate(uint64_t minimumSize, uint64_t requestedSize, uint64_t& grantedSize) override
+    {
+        ++blocks;
+        grantedSize = requestedSize == Interface::noPreference ? minimumSize : requestedSize;
+        return std::malloc(grantedSize);
+    }
+    void reallocate(uint64_t newSize, void*& buffer, uint64_t& size) override
+    {
+        buffer = std::realloc(buffer, newSize);
+        size = newSize;
+    }
+    void deallocate(void* buffer) override
+    {
+        --blocks;
+        std::free(buffer);
+    }
+
+    int blocks = 0;
+};
+
+} // namespace zelk::test
