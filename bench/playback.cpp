@@ -6,7 +6,6 @@
 #include "clip_maker.h"
 #include "frame_encoder.h"
 
-#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>

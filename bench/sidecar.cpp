@@ -3,11 +3,9 @@
 
 #include "sidecar/sidecar_file.h"
 
-#include <array>
 #include <benchmark/benchmark.h>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <unistd.h>
 #include <vector>
 

@@ -3,7 +3,6 @@
 
 #include "helpers.h"
 
-#include <algorithm>
 #include <cinttypes>
 #include <cstdlib>
 #include <png.h>

@@ -8,8 +8,7 @@
 #include "api/variant.h"
 #include "colour/processing_parameters.h"
 
-#include <algorithm>
-#include <stdexcept>
+#include <memory>
 
 namespace zelk {
 namespace {

@@ -10,7 +10,10 @@
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
+#include <limits>
+#include <map>
 #include <stdexcept>
+#include <vector>
 
 namespace zelk {
 namespace {

@@ -4,7 +4,6 @@
 
 #include "sidecar/metadata_entry.h"
 
-#include <algorithm>
 #include <cstring>
 #include <stdexcept>
 

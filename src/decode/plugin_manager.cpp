@@ -5,8 +5,6 @@
 #include "decode/cpu_decoder_services.h"
 #include "platform/dynamic_library.h"
 
-#include <string_view>
-
 namespace zelk {
 
 namespace {

@@ -3,7 +3,6 @@
 #include "decode/tile_geometry.h"
 
 #include <algorithm>
-#include <numeric>
 #include <span>
 
 namespace zelk {

@@ -6,6 +6,8 @@
 #include "kernels/stage_chain.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 #include <utility>
 
 namespace zelk {

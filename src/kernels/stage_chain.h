@@ -8,7 +8,6 @@
 #include "kernels/row_source.h"
 
 #include <cmath>
-#include <cstring>
 
 namespace zelk {
 

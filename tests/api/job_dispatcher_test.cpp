@@ -3,7 +3,6 @@
 #include "api/dispatched_job.h"
 #include "test_caller.h"
 
-#include <algorithm>
 #include <future>
 #include <mutex>
 #include <random>

@@ -4,7 +4,6 @@
 #include "platform/fnv1a.h"
 
 #include <gtest/gtest.h>
-#include <string>
 
 namespace zelk {
 namespace {

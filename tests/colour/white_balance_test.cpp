@@ -4,7 +4,6 @@
 #include "reference_colours.h"
 
 #include <algorithm>
-#include <cmath>
 #include <gtest/gtest.h>
 
 namespace zelk {

@@ -7,7 +7,6 @@
 #include "decode/frame_header.h"
 
 #include <cstring>
-#include <numeric>
 
 namespace zelk {
 namespace {
@@ -462,7 +461,7 @@ TEST_F(ClipReader, LooksForFurtherParts)
 
     writeClip(folder / "other.zelk", {.timeScale = 25});
     std::filesystem::copy_file(folder / "other.zelk", path.string() + "3"); // another rate: passed over
-    EXPECT_THROW(openReader(path), std::invalid_argument);                    // but now the fourth counts
+    EXPECT_THROW(openReader(path), std::invalid_argument);                  // but now the fourth counts
     std::filesystem::remove(path.string() + "4");
     EXPECT_EQ(openReader(path)->info().partCount, 2u);
 

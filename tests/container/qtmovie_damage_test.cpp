@@ -6,7 +6,6 @@
 #include "container/qtmovie/qt_movie_reader.h"
 #include "temporary_folder.h"
 
-#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <gtest/gtest.h>

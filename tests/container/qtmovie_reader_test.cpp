@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <gtest/gtest.h>
-#include <map>
 #include <stdexcept>
 
 namespace CVNQTMovie {

@@ -11,8 +11,6 @@
 #include <cstdio>
 #include <cstring>
 #include <ctime>
-#include <stdexcept>
-#include <string>
 #include <system_error>
 
 namespace CVNQTMovie {
