@@ -167,7 +167,7 @@ HRESULT ZelkFrame::SetResolutionScale(uint32_t scale)
 
 HRESULT ZelkFrame::GetResolutionScale(uint32_t* scale)
 {
-    return give(resolutionScale, scale);
+    return give(resolutionScale.load(), scale);
 }
 
 HRESULT ZelkFrame::SetResourceFormat(uint32_t format)
@@ -179,7 +179,7 @@ HRESULT ZelkFrame::SetResourceFormat(uint32_t format)
 
 HRESULT ZelkFrame::GetResourceFormat(uint32_t* format)
 {
-    return give(resourceFormat, format);
+    return give(resourceFormat.load(), format);
 }
 
 HRESULT ZelkFrame::GetSensorRate(float* rate)
@@ -200,17 +200,18 @@ HRESULT ZelkFrame::GetProcessedResolution(uint32_t* width, uint32_t* height)
 {
     if (!width || !height) return E_POINTER;
     return guarded([&] {
-        const Resolution size = processedResolution(clip->processingBlock());
+        const Resolution size =
+            processedResolution(clip->processingBlock(), resolutionScaleToIndex(resolutionScale).index);
         *width = size.width;
         *height = size.height;
         return S_OK;
     });
 }
 
-Resolution ZelkFrame::processedResolution(const ClipProcessingBlock& settings) const
+Resolution ZelkFrame::processedResolution(const ClipProcessingBlock& settings, uint32_t scaleIndex) const
 {
     const auto sizes = resolutionsOf(header(), settings.cropRect, settings.anamorphicIndex);
-    return sizes[std::min<size_t>(resolutionScaleToIndex(resolutionScale).index, sizes.size() - 1)];
+    return sizes[std::min<size_t>(scaleIndex, sizes.size() - 1)];
 }
 
 HRESULT ZelkFrame::buildDecodeState(DecodeState& state, Ref<ZelkPost3DLut>& lut, uint8_t allowedJobFlags,
@@ -230,11 +231,13 @@ HRESULT ZelkFrame::buildDecodeState(DecodeState& state, Ref<ZelkPost3DLut>& lut,
     }
     if (!settings.calibration.found) return E_FAIL;
 
+    // Read once, as another thread may choose anew meanwhile.
     const auto [scaleIndex, flip] = resolutionScaleToIndex(resolutionScale);
+    const uint32_t format = resourceFormat;
     const ScaledGeometry geometry = computeScaledGeometry(header(), settings.cropRect, scaleIndex);
-    const Resolution size = processedResolution(settings);
+    const Resolution size = processedResolution(settings, scaleIndex);
     const auto bufferSizes =
-        computeBufferSizes(header(), size.width, size.height, allowedJobFlags, geometry.scaleIndex, resourceFormat);
+        computeBufferSizes(header(), size.width, size.height, allowedJobFlags, geometry.scaleIndex, format);
     if (!bufferSizes || size.width == 0 || size.height == 0) return E_FAIL;
 
     state = {};
@@ -245,7 +248,7 @@ HRESULT ZelkFrame::buildDecodeState(DecodeState& state, Ref<ZelkPost3DLut>& lut,
     state.processedBufferSize = bufferSizes->processed;
     state.outputWidth = size.width;
     state.outputHeight = size.height;
-    state.resourceFormat = resourceFormat;
+    state.resourceFormat = format;
     state.scaleIndex = geometry.scaleIndex;
     state.flipVertical = flip;
     state.allowedJobFlags = allowedJobFlags;

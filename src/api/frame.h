@@ -56,15 +56,15 @@ private:
     const ZelkFrameHeader& header() const { return *reinterpret_cast<const ZelkFrameHeader*>(buffer.data()); }
     ZelkMetadataPerFrameRecord currentRecord(); // with the sidecar's values
     float analogGain(const ClipProcessingBlock& settings);
-    Resolution processedResolution(const ClipProcessingBlock& settings) const;
+    Resolution processedResolution(const ClipProcessingBlock& settings, uint32_t scaleIndex) const;
 
     const Ref<ZelkClip> clip;
     const uint64_t index;
     const ZelkMetadataPerFrameRecord record; // as read
     const AlignedBuffer<uint8_t> memory;
     const std::span<uint8_t> buffer;
-    uint32_t resolutionScale = code("full");
-    uint32_t resourceFormat = code("rgba");
+    std::atomic<uint32_t> resolutionScale = code("full");
+    std::atomic<uint32_t> resourceFormat = code("rgba");
 };
 
 } // namespace zelk

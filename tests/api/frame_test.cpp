@@ -374,6 +374,32 @@ TEST_F(FrameTest, ChoicesAreKeptAsTheyWereMade)
     EXPECT_EQ(query<IZelkClip>(*frame).get(), clip.get());
 }
 
+// Another thread may choose anew while a job is made; its buffers and its picture must still fit each other.
+TEST_F(FrameTest, JobsTakeEachChoiceAsAWhole)
+{
+    const auto clip = openSample("variant0");
+    ASSERT_EQ(read(*clip, 0), S_OK);
+    const auto sizes = query<IZelkClipResolutions>(*clip);
+    const auto decoder = query<IZelkManualDecoderCpu>(*codec);
+    std::jthread chooser([&](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            frame->SetResolutionScale(code("eith"));
+            frame->SetResourceFormat(code("rgba"));
+            frame->SetResolutionScale(code("full"));
+            frame->SetResourceFormat(code("f32a"));
+        }
+    });
+    for (int i = 0; i < 10000; ++i) {
+        DecodeState state;
+        uint32_t width = 0, height = 0;
+        ASSERT_EQ(decoder->FillDecodeState(frame.get(), nullptr, nullptr, &state, sizeof state), S_OK);
+        sizes->GetResolution(state.scaleIndex, &width, &height);
+        ASSERT_EQ(state.outputWidth, width);
+        ASSERT_EQ(state.outputHeight, height);
+        ASSERT_GE(state.processedBufferSize, width * height * bytesPerPixel(state.resourceFormat));
+    }
+}
+
 // A back-end that develops a frame on its own memory, after the processor has decoded it there.
 TEST_F(FrameTest, ABackEndDevelopsWhatTheProcessorDecoded)
 {
