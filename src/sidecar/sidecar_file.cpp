@@ -10,6 +10,7 @@
 #include <cstdio>
 #include <fstream>
 #include <iterator>
+#include <mutex>
 #include <system_error>
 
 namespace zelk {
@@ -76,6 +77,9 @@ bool ZelkSidecarFile::load()
 
 bool ZelkSidecarFile::save() const
 {
+    // A clip may be open twice, and both would write the same new file.
+    static std::mutex oneAtATime;
+    const std::lock_guard lock(oneAtATime);
     const std::string newPath = path_ + ".new";
     // What a save that was cut off may have left.
     std::remove(newPath.c_str());

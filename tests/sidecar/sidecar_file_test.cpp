@@ -7,12 +7,14 @@
 #include <clocale>
 #include <cmath>
 #include <csignal>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <locale>
 #include <sstream>
 #include <sys/resource.h>
+#include <thread>
 #include <unistd.h>
 #include <vector>
 
@@ -301,6 +303,18 @@ TEST_F(SidecarFile, ReplacesTheOldOneOrLeavesIt)
     std::filesystem::create_directories(path + "/x");
     EXPECT_FALSE(sidecar.save());
     EXPECT_TRUE(std::filesystem::exists(path + "/x"));
+}
+
+TEST_F(SidecarFile, IsAlwaysWholeWhileOthersSaveIt)
+{
+    const auto saveOften = [&] {
+        ZelkSidecarFile sidecar(folder + "/clip.zelk", testClip(), nullptr);
+        EXPECT_TRUE(sidecar.setClipValue(Key::Scene, MetadataEntry(std::string(4000, 'x'))));
+        for (int i = 0; i < 200; ++i) EXPECT_TRUE(sidecar.save());
+    };
+    saveOften();
+    const std::jthread first(saveOften), second(saveOften);
+    for (int i = 0; i < 200; ++i) EXPECT_EQ(written().size(), 4000 + std::strlen("{\n\t\"scene\": \"\"\n}"));
 }
 
 } // namespace
