@@ -143,7 +143,7 @@ struct IZelkJob : IUnknown {
     static constexpr REFIID id = iid("34C05ACF-7118-45EA-8B71-887E0515395D");
     // Starts the job. For a processing job this waits while 32 frames of the codec are being developed. E_FAIL: it was
     // submitted before, or (processing job) aborted. A processing job that could not start, as for lack of memory
-    // (E_OUTOFMEMORY), can be submitted again.
+    // (E_OUTOFMEMORY), can be submitted again. E_INVALIDARG: its frame has an ISO that the camera doesn't know.
     virtual HRESULT Submit() = 0;
     // S_OK: no callback will come. E_FAIL: too late, or aborted before. A processing job can be aborted only before it
     // is submitted, a read until it starts, an export until it completes.
@@ -388,7 +388,8 @@ struct IZelkClipAudio : IUnknown {
     virtual HRESULT GetAudioSampleRate(uint32_t*) = 0;
     // Of each channel.
     virtual HRESULT GetAudioSampleCount(uint64_t*) = 0;
-    // As many as there are and the buffer holds. The last two pointers may be null.
+    // As many as there are, up to the given count. E_FAIL: they don't fit into the buffer. The last two pointers may be
+    // null.
     virtual HRESULT ReadAudioSamples(uint64_t firstSample, void* buffer, uint32_t bufferSize, uint32_t sampleCount,
         uint32_t* samplesRead, uint32_t* bytesRead) = 0;
 };
