@@ -85,7 +85,7 @@ ZelkClip::ZelkClip(
         block.sidecarLut = makePost3DLut(sidecarLutMode);
     }
     if (overridden) {
-        block.anamorphicIndex = *overridden;
+        block.anamorphicMode = *overridden;
         block.anamorphicOverridden = true;
     }
     const Session reportsNow(*this); // the clip stands, so the caller may hear of its sidecar
@@ -203,7 +203,7 @@ const std::vector<Resolution>& ZelkClip::resolutionList()
 {
     if (resolutions.empty()) {
         const ClipProcessingBlock& settings = filledBlock();
-        resolutions = resolutionsOf(firstFrameHeader(), settings.cropRect, settings.anamorphicIndex);
+        resolutions = resolutionsOf(firstFrameHeader(), settings.cropRect, settings.anamorphicMode);
     }
     return resolutions;
 }
@@ -379,7 +379,7 @@ void ZelkClip::fillBlock()
     fresh.cropRect = {16, 16, (info().video.width - 32) & ~31u, info().video.height - 32};
     fresh.embeddedLut = block.embeddedLut;
     fresh.sidecarLut = block.sidecarLut;
-    fresh.anamorphicIndex = block.anamorphicIndex;
+    fresh.anamorphicMode = block.anamorphicMode;
     fresh.anamorphicOverridden = block.anamorphicOverridden;
 
     const auto readInto = [&]<class Value>(Key key, Value& value) {
@@ -405,7 +405,7 @@ void ZelkClip::fillBlock()
     if (owner->configuration().anamorphicFromMetadataFlag() && !fresh.anamorphicOverridden) {
         uint16_t isEnabled = 0;
         readInto(Key::AnamorphicEnable, isEnabled);
-        fresh.anamorphicIndex =
+        fresh.anamorphicMode =
             isEnabled ? anamorphicModeFromName(reader.metadata(Key::Anamorphic).data).value_or(0) : 0;
     }
     block = std::move(fresh);
@@ -482,7 +482,7 @@ HRESULT ZelkClip::GetAnamorphicOverride(IZelkAnamorphicOverride** anamorphic)
 {
     if (!anamorphic) return E_POINTER;
     return guarded([&] {
-        *anamorphic = new ZelkAnamorphicOverride(anamorphicSettings[processingBlock().anamorphicIndex]);
+        *anamorphic = new ZelkAnamorphicOverride(anamorphicSettings[processingBlock().anamorphicMode]);
         return S_OK;
     });
 }

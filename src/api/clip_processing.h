@@ -34,7 +34,7 @@ struct ClipProcessingBlock {
     uint32_t lutMode = lutDisabled;
     Ref<ZelkPost3DLut> embeddedLut;
     Ref<ZelkPost3DLut> sidecarLut;
-    uint32_t anamorphicIndex = 0;
+    uint32_t anamorphicMode = 0;
     bool anamorphicOverridden = false;
 
     // The 3D LUT that the mode chooses; null without one.

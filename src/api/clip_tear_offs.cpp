@@ -17,7 +17,7 @@ constexpr uint32_t combinedAxisCount = 4;
 } // namespace
 
 std::vector<Resolution> resolutionsOf(
-    const ZelkFrameHeader& header, const FrameRectangle& cropRect, uint32_t anamorphicIndex)
+    const ZelkFrameHeader& header, const FrameRectangle& cropRect, uint32_t anamorphicMode)
 {
     const BlockSize& block = blockSizePair(header);
     std::vector<Resolution> resolutions;
@@ -26,7 +26,7 @@ std::vector<Resolution> resolutionsOf(
         const BlockSize& scaled = MacroblockScaleTable[header.layoutVariant][geometry.scaleIndex].plane0;
         const uint32_t height = geometry.rectangle.height * scaled.rows / block.rows;
         resolutions.push_back(
-            {geometry.rectangle.width * scaled.columns / block.columns, rowGroups[anamorphicIndex].squeeze(height)});
+            {geometry.rectangle.width * scaled.columns / block.columns, rowGroups[anamorphicMode].squeeze(height)});
         if (geometry.scaleIndex == 3) break;
     }
     return resolutions;

@@ -20,7 +20,7 @@ struct Resolution {
 
 // The picture's size at each scale, the largest first. A clip that is stored smaller has fewer scales.
 std::vector<Resolution> resolutionsOf(
-    const ZelkFrameHeader& header, const FrameRectangle& cropRect, uint32_t anamorphicIndex);
+    const ZelkFrameHeader& header, const FrameRectangle& cropRect, uint32_t anamorphicMode);
 
 class ZelkClipScaleInfo final : public TearOff<IZelkClipScaleInfo> {
 public:

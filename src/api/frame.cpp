@@ -187,13 +187,13 @@ HRESULT ZelkFrame::GetSensorRate(float* rate)
     if (!rate) return E_POINTER;
     const auto [numerator, denominator] = record.sensorRate;
     if (denominator == 0) return E_FAIL;
-    *rate = static_cast<float>(numerator) / static_cast<float>(denominator);
+    *rate = float(numerator) / float(denominator);
     return S_OK;
 }
 
 HRESULT ZelkFrame::GetBitstreamSize(uint32_t* size)
 {
-    return give(static_cast<uint32_t>(buffer.size()), size);
+    return give(uint32_t(buffer.size()), size);
 }
 
 HRESULT ZelkFrame::GetProcessedResolution(uint32_t* width, uint32_t* height)
@@ -210,7 +210,7 @@ HRESULT ZelkFrame::GetProcessedResolution(uint32_t* width, uint32_t* height)
 
 Resolution ZelkFrame::processedResolution(const ClipProcessingBlock& settings, uint32_t scaleIndex) const
 {
-    const auto sizes = resolutionsOf(header(), settings.cropRect, settings.anamorphicIndex);
+    const auto sizes = resolutionsOf(header(), settings.cropRect, settings.anamorphicMode);
     return sizes[std::min<size_t>(scaleIndex, sizes.size() - 1)];
 }
 
@@ -242,7 +242,7 @@ HRESULT ZelkFrame::buildDecodeState(DecodeState& state, Ref<ZelkPost3DLut>& lut,
 
     state = {};
     state.frameHeader = header();
-    state.rawFrameSize = static_cast<uint32_t>(buffer.size());
+    state.rawFrameSize = uint32_t(buffer.size());
     state.frameHeader.frameSize = std::min(header().frameSize, state.rawFrameSize); // decoders stop there
     state.decodedBufferSize = bufferSizes->decoded;
     state.processedBufferSize = bufferSizes->processed;
@@ -253,7 +253,7 @@ HRESULT ZelkFrame::buildDecodeState(DecodeState& state, Ref<ZelkPost3DLut>& lut,
     state.flipVertical = flip;
     state.allowedJobFlags = allowedJobFlags;
     state.scaledGeometry = geometry.rectangle;
-    state.anamorphicMode = settings.anamorphicIndex;
+    state.anamorphicMode = settings.anamorphicMode;
     lut = settings.activePost3DLut();
     if (lut) {
         state.lutSize = lut->size();

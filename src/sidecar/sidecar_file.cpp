@@ -53,25 +53,25 @@ bool fitsFile(ZelkMetadataType type, const MetadataEntry& entry)
 
 ZelkSidecarFile::ZelkSidecarFile(
     std::string_view clipPath, const ZelkSidecarClip& clip, ZelkSidecarErrorDelegate* errorDelegate)
-    : path_(sidecarPath(std::string(clipPath))), clip_(clip), errorDelegate_(errorDelegate)
+    : path(sidecarPath(std::string(clipPath))), clip(clip), errorDelegate(errorDelegate)
 {
 }
 
 void ZelkSidecarFile::refresh()
 {
-    if (status_ == ZelkSidecarReadStatus::NotRead) load();
+    if (readStatus == ZelkSidecarReadStatus::NotRead) load();
 }
 
 bool ZelkSidecarFile::load()
 {
-    cache_ = {};
-    if (!clip_.calibration.found) return false;
+    cache = {};
+    if (!clip.calibration.found) return false;
 
-    std::ifstream file(path_, std::ios::binary);
+    std::ifstream file(path, std::ios::binary);
     ZelkSidecarCache values;
-    status_ = file ? readSidecar(file, path_, clip_, errorDelegate_, values) : ZelkSidecarReadStatus::FileFailure;
-    if (status_ != ZelkSidecarReadStatus::Success) return false;
-    cache_ = std::move(values);
+    readStatus = file ? readSidecar(file, path, clip, errorDelegate, values) : ZelkSidecarReadStatus::FileFailure;
+    if (readStatus != ZelkSidecarReadStatus::Success) return false;
+    cache = std::move(values);
     return true;
 }
 
@@ -80,20 +80,20 @@ bool ZelkSidecarFile::save() const
     // A clip may be open twice, and both would write the same new file.
     static std::mutex oneAtATime;
     const std::lock_guard lock(oneAtATime);
-    const std::string newPath = path_ + ".new";
+    const std::string newPath = path + ".new";
     // What a save that was cut off may have left.
     std::remove(newPath.c_str());
-    std::remove((path_ + ".recover").c_str());
+    std::remove((path + ".recover").c_str());
 
     CVNQTMovie::MovieFile file;
     try {
         createNewFile(file, newPath.c_str());
     } catch (const std::system_error&) {
-        if (errorDelegate_) errorDelegate_->reportError(newPath, 0, "FILE CREATION FAILURE");
+        if (errorDelegate) errorDelegate->reportError(newPath, 0, "FILE CREATION FAILURE");
         return false;
     }
     try {
-        const std::string text = writeSidecar(cache_, clip_);
+        const std::string text = writeSidecar(cache, clip);
         for (size_t written = 0; written < text.size();) {
             const int64_t count = file.writeAt(text.data() + written, text.size() - written, int64_t(written));
             if (count <= 0) return false;
@@ -104,19 +104,19 @@ bool ZelkSidecarFile::save() const
         return false;
     }
     file.close();
-    return std::rename(newPath.c_str(), path_.c_str()) == 0;
+    return std::rename(newPath.c_str(), path.c_str()) == 0;
 }
 
 const MetadataEntry* ZelkSidecarFile::getClipValue(ZelkMetadataKey key) const
 {
-    const auto entry = cache_.clipValues.find(key);
-    return entry == cache_.clipValues.end() || entry->second.isNull ? nullptr : &entry->second;
+    const auto entry = cache.clipValues.find(key);
+    return entry == cache.clipValues.end() || entry->second.isNull ? nullptr : &entry->second;
 }
 
 const MetadataEntry* ZelkSidecarFile::entryInForce(uint64_t frame, ZelkMetadataPerFrameKey key) const
 {
-    const auto timeline = cache_.perFrameTimelines.find(key);
-    if (timeline == cache_.perFrameTimelines.end()) return nullptr;
+    const auto timeline = cache.perFrameTimelines.find(key);
+    if (timeline == cache.perFrameTimelines.end()) return nullptr;
     const auto next = timeline->second.upper_bound(frame);
     return next == timeline->second.begin() ? nullptr : &std::prev(next)->second;
 }
@@ -130,26 +130,26 @@ const MetadataEntry* ZelkSidecarFile::getPerFrameValue(uint64_t frame, ZelkMetad
 bool ZelkSidecarFile::setClipValue(ZelkMetadataKey key, MetadataEntry entry)
 {
     const ZelkMetadataKeyInfo& info = clipMetadataKeyInfo(key);
-    return clip_.calibration.found && fitsFile(info.valueType, entry) &&
-           info.validator(clip_.calibration, entry, clip_.analogGain) &&
-           cache_.storeClipValue(clip_.calibration, key, std::move(entry));
+    return clip.calibration.found && fitsFile(info.valueType, entry) &&
+           info.validator(clip.calibration, entry, clip.analogGain) &&
+           cache.storeClipValue(clip.calibration, key, std::move(entry));
 }
 
 bool ZelkSidecarFile::setPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry)
 {
     const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(key);
-    if (clip_.perFrameTimeline) {
+    if (clip.perFrameTimeline) {
         const MetadataEntry* current = entryInForce(frame, key);
         if (current && *current == entry) return true;
     } else {
         frame = 0;
     }
-    if (!clip_.calibration.found || !fitsFile(info.valueType, entry) ||
-        !info.validator(clip_.calibration, entry, clip_.analogGain) ||
-        !cache_.storePerFrameValue(clip_.calibration, frame, key, std::move(entry)))
+    if (!clip.calibration.found || !fitsFile(info.valueType, entry) ||
+        !info.validator(clip.calibration, entry, clip.analogGain) ||
+        !cache.storePerFrameValue(clip.calibration, frame, key, std::move(entry)))
         return false;
-    if (!clip_.perFrameTimeline) {
-        ZelkSidecarTimeline& timeline = cache_.perFrameTimelines[key];
+    if (!clip.perFrameTimeline) {
+        ZelkSidecarTimeline& timeline = cache.perFrameTimelines[key];
         timeline.erase(std::next(timeline.begin()), timeline.end());
     }
     return true;

@@ -42,7 +42,7 @@ public:
     // The delegate may be null.
     ZelkSidecarFile(std::string_view clipPath, const ZelkSidecarClip& clip, ZelkSidecarErrorDelegate* errorDelegate);
 
-    ZelkSidecarReadStatus status() const { return status_; }
+    ZelkSidecarReadStatus status() const { return readStatus; }
 
     // Reads the file, if that has not been tried yet. To be called before any value is read or set.
     void refresh();
@@ -62,11 +62,11 @@ public:
 private:
     const MetadataEntry* entryInForce(uint64_t frame, ZelkMetadataPerFrameKey key) const;
 
-    std::string path_;
-    ZelkSidecarClip clip_;
-    ZelkSidecarErrorDelegate* errorDelegate_;
-    ZelkSidecarReadStatus status_ = ZelkSidecarReadStatus::NotRead;
-    ZelkSidecarCache cache_;
+    std::string path;
+    ZelkSidecarClip clip;
+    ZelkSidecarErrorDelegate* errorDelegate;
+    ZelkSidecarReadStatus readStatus = ZelkSidecarReadStatus::NotRead;
+    ZelkSidecarCache cache;
 };
 
 } // namespace zelk

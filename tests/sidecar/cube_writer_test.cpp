@@ -1,34 +1,24 @@
 // .cube files: their text, what is refused, and that other software reads them.
 
 #include "sidecar/cube_writer.h"
+#include "temporary_folder.h"
+#include "test_clip.h"
 
 #include <array>
 #include <cstdlib>
-#include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <sstream>
-#include <unistd.h>
 #include <vector>
 
-using namespace zelk;
-
+namespace zelk::test {
 namespace {
 
 class CubeWriter : public testing::Test {
 protected:
-    void SetUp() override { std::filesystem::create_directories(folder); }
-    void TearDown() override { std::filesystem::remove_all(folder); }
+    std::string written() const { return textOf(path); }
 
-    std::string written() const
-    {
-        std::stringstream text;
-        text << std::ifstream(path).rdbuf();
-        return text.str();
-    }
-
-    const std::string folder = testing::TempDir() + "/cube " + std::to_string(getpid());
-    const std::string path = folder + "/look.cube";
+    const TemporaryFolder folder;
+    const std::string path = folder / "look.cube";
 };
 
 TEST_F(CubeWriter, WritesRedFastest)
@@ -73,7 +63,7 @@ TEST_F(CubeWriter, ReportsAFailedWrite)
 {
     const std::vector<float> triplets(33 * 33 * 33 * 3);
     EXPECT_FALSE(writeCubeLut("", "", triplets, 33));
-    EXPECT_FALSE(writeCubeLut(folder + "/missing/look.cube", "", triplets, 33));
+    EXPECT_FALSE(writeCubeLut(folder / "missing/look.cube", "", triplets, 33));
     EXPECT_FALSE(writeCubeLut("/dev/full", "", triplets, 33));
 }
 
@@ -89,9 +79,9 @@ TEST_F(CubeWriter, IsReadByFfmpeg)
                 for (int value : {blue, green, red}) triplets.push_back(float(value) / (size - 1));
     ASSERT_TRUE(writeCubeLut(path, "Swap", triplets, size));
 
-    const std::string picture = folder + "/picture.rgb";
-    const std::string command = "cd '" + folder +
-                                "' && ffmpeg -v error -f lavfi -i color=0xF08010:s=16x16 -frames:v 1"
+    const std::string picture = folder / "picture.rgb";
+    const std::string command = "cd " + (folder / "").string() +
+                                " && ffmpeg -v error -f lavfi -i color=0xF08010:s=16x16 -frames:v 1"
                                 " -vf format=gbrp,lut3d=look.cube,format=rgb24 -f rawvideo picture.rgb";
     ASSERT_EQ(std::system(command.c_str()), 0);
     std::array<unsigned char, 3> pixel;
@@ -102,3 +92,4 @@ TEST_F(CubeWriter, IsReadByFfmpeg)
 }
 
 } // namespace
+} // namespace zelk::test

@@ -5,8 +5,7 @@
 #include <gtest/gtest.h>
 #include <sstream>
 
-using namespace zelk;
-
+namespace zelk::test {
 namespace {
 
 // One word for each event; a key that begins with "skip" asks for the next string to be passed over.
@@ -127,3 +126,4 @@ TEST(JsonParser, LimitsTheLengthOfATokenOnly)
 }
 
 } // namespace
+} // namespace zelk::test

@@ -1,50 +1,40 @@
 // The sidecar as a clip uses it: values set, saved and read again, the file's exact text, and saves that fail.
 
+#include "file_size_limit.h"
 #include "sidecar/sidecar_file.h"
+#include "temporary_folder.h"
 #include "test_clip.h"
 
 #include <array>
 #include <clocale>
 #include <cmath>
-#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <locale>
-#include <sstream>
-#include <sys/resource.h>
 #include <thread>
-#include <unistd.h>
 #include <vector>
 
-using namespace zelk;
+namespace zelk::test {
+namespace {
+
 using Key = ZelkMetadataKey;
 using FrameKey = ZelkMetadataPerFrameKey;
 
-namespace {
-
 class SidecarFile : public testing::Test {
 protected:
-    void SetUp() override { std::filesystem::create_directories(folder); }
-    void TearDown() override { std::filesystem::remove_all(folder); }
-
     ZelkSidecarFile open(const ZelkSidecarClip& clip = testClip())
     {
-        ZelkSidecarFile sidecar(folder + "/clip.zelk", clip, &reports);
+        ZelkSidecarFile sidecar((folder / "clip.zelk").string(), clip, &reports);
         sidecar.refresh();
         return sidecar;
     }
 
-    std::string written() const
-    {
-        std::stringstream text;
-        text << std::ifstream(path).rdbuf();
-        return text.str();
-    }
+    std::string written() const { return textOf(path); }
 
-    const std::string folder = testing::TempDir() + "/sidecar" + std::to_string(getpid());
-    const std::string path = folder + "/clip.sidecar";
+    const TemporaryFolder folder;
+    const std::string path = folder / "clip.sidecar";
     Reports reports;
 };
 
@@ -230,12 +220,12 @@ TEST_F(SidecarFile, HoldsAFramesValueUntilTheNext)
 
 TEST_F(SidecarFile, LiesBesideTheClip)
 {
-    std::filesystem::create_directories(folder + "/b.zelk");
+    std::filesystem::create_directories(folder / "b.zelk");
     for (const auto& [clip, sidecar] :
-        std::initializer_list<std::pair<const char*, const char*>>{{"/clip.zelk", "/clip.sidecar"},
-            {"/b.zelk/clip.zelk", "/b.zelk/clip.sidecar"}, {"/clip.ZELK", "/clip.ZELK.sidecar"}}) {
-        ASSERT_TRUE(ZelkSidecarFile(folder + clip, testClip(), nullptr).save());
-        EXPECT_TRUE(std::filesystem::remove(folder + sidecar)) << sidecar;
+        std::initializer_list<std::pair<const char*, const char*>>{{"clip.zelk", "clip.sidecar"},
+            {"b.zelk/clip.zelk", "b.zelk/clip.sidecar"}, {"clip.ZELK", "clip.ZELK.sidecar"}}) {
+        ASSERT_TRUE(ZelkSidecarFile((folder / clip).string(), testClip(), nullptr).save());
+        EXPECT_TRUE(std::filesystem::remove(folder / sidecar)) << sidecar;
     }
 }
 
@@ -274,18 +264,14 @@ TEST_F(SidecarFile, ReplacesTheOldOneOrLeavesIt)
     ASSERT_TRUE(sidecar.save());
     const std::string old = written();
     EXPECT_EQ(old, "{\n\t\"scene\": \"1\"\n}");
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder), {}), 1);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / ""), {}), 1);
 
     // A file that can't grow, as on a full disk.
     sidecar.setClipValue(Key::Scene, MetadataEntry(std::string(4000, '2')));
-    std::signal(SIGXFSZ, SIG_IGN);
-    rlimit limit;
-    getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit small{1000, limit.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &small);
-    EXPECT_FALSE(sidecar.save());
-    setrlimit(RLIMIT_FSIZE, &limit);
-    std::signal(SIGXFSZ, SIG_DFL);
+    {
+        const FileSizeLimit limit(1000);
+        EXPECT_FALSE(sidecar.save());
+    }
     EXPECT_EQ(written(), old);
     EXPECT_EQ(reports.text, "");
 
@@ -308,7 +294,7 @@ TEST_F(SidecarFile, ReplacesTheOldOneOrLeavesIt)
 TEST_F(SidecarFile, IsAlwaysWholeWhileOthersSaveIt)
 {
     const auto saveOften = [&] {
-        ZelkSidecarFile sidecar(folder + "/clip.zelk", testClip(), nullptr);
+        ZelkSidecarFile sidecar((folder / "clip.zelk").string(), testClip(), nullptr);
         EXPECT_TRUE(sidecar.setClipValue(Key::Scene, MetadataEntry(std::string(4000, 'x'))));
         for (int i = 0; i < 200; ++i) EXPECT_TRUE(sidecar.save());
     };
@@ -318,3 +304,4 @@ TEST_F(SidecarFile, IsAlwaysWholeWhileOthersSaveIt)
 }
 
 } // namespace
+} // namespace zelk::test

@@ -8,8 +8,7 @@
 #include <random>
 #include <sstream>
 
-using namespace zelk;
-
+namespace zelk::test {
 namespace {
 
 struct Reading {
@@ -263,3 +262,4 @@ TEST(SidecarReader, SurvivesDamage)
 }
 
 } // namespace
+} // namespace zelk::test

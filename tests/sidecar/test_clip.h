@@ -1,21 +1,22 @@
-// What the tests of the sidecar share: a clip, and a delegate that writes down what it hears.
+// What the tests of the sidecar share: a clip, a delegate that writes down what it hears, and the text of a file.
 
 #pragma once
 
 #include "sidecar/sidecar_file.h"
 
+#include <fstream>
+#include <sstream>
 #include <string>
 
+namespace zelk::test {
+
 // At 24 frames a second from 01:00:00:00, of a camera that lets everything be changed.
-inline zelk::ZelkSidecarClip testClip()
+inline ZelkSidecarClip testClip()
 {
-    return {.calibration = zelk::findCameraCalibration(5, 1, 5),
-        .frameCount = 1000,
-        .startFrame = 86400,
-        .timecodeRate = 24};
+    return {.calibration = findCameraCalibration(5, 1, 5), .frameCount = 1000, .startFrame = 86400, .timecodeRate = 24};
 }
 
-struct Reports : zelk::ZelkSidecarErrorDelegate {
+struct Reports : ZelkSidecarErrorDelegate {
     void reportWarning(std::string_view path, uint64_t line, std::string_view message) override
     {
         add("warning", path, line, message);
@@ -33,3 +34,12 @@ struct Reports : zelk::ZelkSidecarErrorDelegate {
     std::string text;
     std::string path;
 };
+
+inline std::string textOf(const std::string& path)
+{
+    std::stringstream text;
+    text << std::ifstream(path).rdbuf();
+    return text.str();
+}
+
+} // namespace zelk::test

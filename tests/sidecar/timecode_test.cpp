@@ -4,8 +4,7 @@
 
 #include <gtest/gtest.h>
 
-using namespace zelk;
-
+namespace zelk::test {
 namespace {
 
 struct TimecodeCase {
@@ -71,3 +70,4 @@ TEST(Timecode, ReadsThePackedForm)
 }
 
 } // namespace
+} // namespace zelk::test
