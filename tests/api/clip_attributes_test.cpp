@@ -4,7 +4,6 @@
 #include "clip_maker.h"
 #include "decode/plugin_manager.h"
 #include "platform/memory.h"
-#include "temporary_folder.h"
 #include "test_caller.h"
 #include "values.h"
 
@@ -15,17 +14,7 @@
 namespace zelk::test {
 namespace {
 
-class AttributesTest : public CodecTest {
-protected:
-    Ref<IZelkClip> makeClip(const ClipSettings& settings = {})
-    {
-        writeClip(path, settings);
-        return openClip(*codec, path);
-    }
-
-    const TemporaryFolder folder;
-    const std::string path = folder / "clip.zelk";
-};
+class AttributesTest : public CodecTest {};
 
 template <class Interface, class Source>
 Ref<Interface> cloneAttributes(Source& source)
@@ -225,9 +214,9 @@ TEST_F(AttributesTest, AreReadOnlyWhereTheCameraSaysSo)
     int cameras = 0;
     for (int camera = 1; camera <= 42; ++camera) {
         const std::string name = "Corvantine Camera " + std::to_string(camera / 10) + std::to_string(camera % 10);
-        writeClip(path, {.frames = 1, .sound = {}, .motion = {}, .metadata = {textItem("camera_type", name)}});
+        writeClip(clipPath, {.frames = 1, .sound = {}, .motion = {}, .metadata = {textItem("camera_type", name)}});
         IZelkClip* opened = nullptr;
-        if (codec->OpenClip(Text(path), &opened) != S_OK) continue;
+        if (codec->OpenClip(Text(clipPath), &opened) != S_OK) continue;
         ++cameras;
         const auto clip = Ref<IZelkClip>::take(opened);
         ASSERT_EQ(read(*clip, 0), S_OK);
@@ -328,7 +317,7 @@ TEST_F(LutTest, ComesBackFromTheSidecar)
     EXPECT_EQ(get(*settings, code("scld")), describe(Value(cube)));
     EXPECT_TRUE(activeLut(*settings));
 
-    clip = openClip(*codec, path);
+    clip = openClip(*codec, clipPath);
     settings = query<IZelkClipProcessingAttributes>(*clip);
     EXPECT_EQ(get(*settings, code("lutm")), "Sidecar");
     EXPECT_EQ(get(*settings, code("sclt")), "A look");

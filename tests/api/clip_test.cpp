@@ -3,7 +3,6 @@
 #include "api/clip.h"
 #include "api/resolution_scale.h"
 #include "clip_maker.h"
-#include "temporary_folder.h"
 #include "test_caller.h"
 #include "values.h"
 
@@ -17,18 +16,6 @@ namespace {
 
 class ClipTest : public CodecTest {
 protected:
-    Ref<IZelkClip> makeClip(const ClipSettings& settings)
-    {
-        writeClip(path, settings);
-        return openClip(*codec, path);
-    }
-    Ref<IZelkClip> openSample(const char* name)
-    {
-        return openClip(*codec, std::string(ZELK_TEST_DATA "/") + name + ".zelk");
-    }
-
-    const TemporaryFolder folder;
-    const std::string path = folder / "clip.zelk";
     const std::string sidecarPath = folder / "clip.sidecar";
 };
 
@@ -51,9 +38,9 @@ TEST_F(ClipTest, OpensWhatItsCamerasRecorded)
 {
     for (const auto& [camera, opens] : {std::pair("01", true), {"42", true}, {"00", false}, {"02", false},
              {"19", false}, {"34", false}, {"35", false}, {"41", false}, {"43", false}}) {
-        writeClip(path, {.metadata = {textItem("camera_type", std::string("Corvantine Camera ") + camera)}});
+        writeClip(clipPath, {.metadata = {textItem("camera_type", std::string("Corvantine Camera ") + camera)}});
         IZelkClip* clip = nullptr;
-        EXPECT_EQ(codec->OpenClip(Text(path), &clip), opens ? S_OK : E_FAIL) << camera;
+        EXPECT_EQ(codec->OpenClip(Text(clipPath), &clip), opens ? S_OK : E_FAIL) << camera;
         EXPECT_EQ(clip != nullptr, opens);
         if (!clip) continue;
         EXPECT_EQ(textFrom([&](CFStringRef* text) { return clip->GetCameraType(text); }),
@@ -190,8 +177,8 @@ TEST_F(ClipTest, IsSqueezedAsItsOverrideOrItsMetadataSay)
         anamorphic->Release();
         return setting;
     };
-    writeClip(path, {.metadata = {textItem("anamorphic", "2x"), u16Item("anamorphic_enable", 1)}});
-    auto clip = openClip(*codec, path);
+    writeClip(clipPath, {.metadata = {textItem("anamorphic", "2x"), u16Item("anamorphic_enable", 1)}});
+    auto clip = openClip(*codec, clipPath);
     EXPECT_EQ(heightOf(*clip), 184u);
     EXPECT_EQ(settingOf(*clip), code("dsbl"));
 
@@ -216,7 +203,7 @@ TEST_F(ClipTest, IsSqueezedAsItsOverrideOrItsMetadataSay)
     anamorphic->SetOverride(code("dflt"));
     codec->configuration().SetAnamorphicFromMetadata(true);
     IZelkClip* opened = nullptr;
-    ASSERT_EQ(codec->OpenClipWithAnamorphicOverride(Text(path), anamorphic.get(), &opened), S_OK);
+    ASSERT_EQ(codec->OpenClipWithAnamorphicOverride(Text(clipPath), anamorphic.get(), &opened), S_OK);
     clip = Ref<IZelkClip>::take(opened);
     EXPECT_EQ(heightOf(*clip), 92u);
     EXPECT_EQ(settingOf(*clip), code("2x__"));
@@ -279,7 +266,7 @@ TEST_F(ClipTest, KeepsChangesInItsSidecar)
     EXPECT_FALSE(std::filesystem::exists(sidecarPath));
     EXPECT_EQ(clip->SaveSidecarFile(), S_OK);
 
-    clip = openClip(*codec, path);
+    clip = openClip(*codec, clipPath);
     EXPECT_EQ(clip->GetSidecarFileAttached(&attached), S_OK);
     EXPECT_TRUE(attached);
     EXPECT_EQ(metadata(*clip, "scene"), "2");
@@ -298,7 +285,7 @@ TEST_F(ClipTest, KeepsChangesInItsSidecar)
 TEST_F(ClipTest, TellsOfItsSidecarWithNoLockHeld)
 {
     for (const uint32_t parts : {1, 2}) {
-        writeClip(path, {.parts = parts});
+        writeClip(clipPath, {.parts = parts});
         writeText(sidecarPath, "{\"scene\": \"2\",\n\"no such key\": 1,\n\"take\": }");
         std::vector<std::string> reports;
         Ref<IZelkClip> kept;
@@ -313,7 +300,7 @@ TEST_F(ClipTest, TellsOfItsSidecarWithNoLockHeld)
         };
         callback->onSidecarWarning = report("warning ");
         callback->onSidecarError = report("error ");
-        const auto clip = openClip(*codec, path);
+        const auto clip = openClip(*codec, clipPath);
         const std::vector<std::string> expected{"warning 2", "error 3"};
         EXPECT_EQ(reports, expected);
         EXPECT_EQ(kept.get(), clip.get());
@@ -411,20 +398,20 @@ TEST_F(ClipTest, DescribesBothMotionSensorsTogether)
 
 TEST_F(ClipTest, IsNotMisledByDamagedMotionTracks)
 {
-    writeClip(path, {.frames = 24});
+    writeClip(clipPath, {.frames = 24});
     const auto damageLast = [&](std::string_view atom, size_t offset, uint32_t value) {
-        Bytes file = readFile(path);
+        Bytes file = readFile(clipPath);
         const auto found = std::find_end(file.begin(), file.end(), atom.begin(), atom.end());
         put32(file, size_t(found - file.begin()) + offset, value);
-        writeFile(path, file);
+        writeFile(clipPath, file);
     };
     damageLast("stsz", 12, 199); // one sample less than the gyroscope has
     void* both = this;
-    EXPECT_EQ(openClip(*codec, path)->QueryInterface(IZelkClipMotionCombined::id, &both), E_NOINTERFACE);
+    EXPECT_EQ(openClip(*codec, clipPath)->QueryInterface(IZelkClipMotionCombined::id, &both), E_NOINTERFACE);
     EXPECT_EQ(both, nullptr);
 
     damageLast("flps", 4, 1u << 30); // as if each sample had a billion values
-    const auto clip = openClip(*codec, path);
+    const auto clip = openClip(*codec, clipPath);
     const auto stream = query<IZelkClipAccelerometer>(*clip);
     float value = 0;
     uint32_t read = 1;

@@ -2,7 +2,6 @@
 
 #include "clip_reader.h"
 #include "file_size_limit.h"
-#include "temporary_folder.h"
 #include "test_caller.h"
 #include "values.h"
 
@@ -14,12 +13,6 @@ namespace {
 
 class ExportTest : public CodecTest {
 protected:
-    Ref<IZelkClip> makeSource(const ClipSettings& settings)
-    {
-        writeClip(sourcePath, settings);
-        return openClip(*codec, sourcePath);
-    }
-
     HRESULT exportRange(IZelkClip& clip, uint64_t first, uint64_t count,
         IZelkClipProcessingAttributes* clipAttributes = nullptr,
         IZelkFrameProcessingAttributes* frameAttributes = nullptr)
@@ -31,8 +24,6 @@ protected:
         return result == S_OK ? finish(job) : result;
     }
 
-    const TemporaryFolder folder;
-    const std::string sourcePath = folder / "source.zelk";
     const std::string path = folder / "copy.zelk";
 };
 
@@ -99,8 +90,8 @@ TEST_P(ExportedRange, HasTheSameFramesSoundAndMotion)
     ClipSettings settings = GetParam().settings;
     settings.frames = 24;
     settings.frameMetadata = [](uint32_t frame) { return frameRecord(GetParam().sensorRate, frame); };
-    const auto source = makeSource(settings);
-    const auto sourceReader = openReader(sourcePath);
+    const auto source = makeClip(settings);
+    const auto sourceReader = openReader(clipPath);
     float rate = 0;
     source->GetFrameRate(&rate);
     const uint64_t last = settings.frames - 1;
@@ -194,7 +185,7 @@ Ref<IZelkClipProcessingAttributes> cloneAttributes(IZelkClip& clip)
 
 TEST_F(ExportTest, CarriesTheMetadataWithItsChanges)
 {
-    const auto clip = makeSource(
+    const auto clip = makeClip(
         {.metadata = {textItem("reel_name", "A001"), textItem("scene", "12b"), floatPairItem("safe_area", 0.9f, 0.8f),
              u32Item("zelk_codec_bitrate", 123456), textItem(".timeline_id", "internal")}});
     EXPECT_EQ(clip->SetMetadata(Text("reel_name"), Value("B002")), S_OK);
@@ -208,7 +199,7 @@ TEST_F(ExportTest, CarriesTheMetadataWithItsChanges)
 
 TEST_F(ExportTest, CarriesTheGivenSettings)
 {
-    const auto clip = makeSource({});
+    const auto clip = makeClip({});
     const auto attributes = cloneAttributes(*clip);
     const struct {
         uint32_t attribute;
@@ -259,7 +250,7 @@ TEST_F(ExportTest, CarriesA3DLut)
             settings.metadata = {textItem("post_3dlut_embedded_name", "own"),
                 textItem("post_3dlut_embedded_title", "Own"), u16Item("post_3dlut_embedded_size", 2),
                 blobItem("post_3dlut_embedded_data", Bytes(bytes, bytes + 96))};
-        const auto clip = makeSource(settings);
+        const auto clip = makeClip(settings);
         const auto attributes = query<IZelkClipProcessingAttributes>(*clip);
         const auto set = [&](uint32_t attribute, const Value& value) {
             return attributes->SetClipAttribute(attribute, value);
@@ -284,7 +275,7 @@ TEST_F(ExportTest, CarriesA3DLut)
 
 TEST_F(ExportTest, HasItsCodes)
 {
-    const auto clip = makeSource({.frames = 4});
+    const auto clip = makeClip({.frames = 4});
     const struct {
         const char* path;
         uint64_t first, count;
@@ -309,13 +300,13 @@ TEST_F(ExportTest, TellsItsProgress)
 {
     std::vector<float> progress;
     callback->onTrimProgress = [&](IZelkJob*, float done) { progress.push_back(done); };
-    ASSERT_EQ(exportRange(*makeSource({}), 2, 3), S_OK);
+    ASSERT_EQ(exportRange(*makeClip({}), 2, 3), S_OK);
     EXPECT_EQ(progress, (std::vector<float>{0, 0, 1 / 3.0f, 2 / 3.0f}));
 }
 
 TEST_F(ExportTest, AnAbortLeavesNothing)
 {
-    const auto clip = makeSource({.frames = 6});
+    const auto clip = makeClip({.frames = 6});
     for (size_t steps = 0; steps < 7; ++steps) {
         IZelkJob* job = nullptr;
         ASSERT_EQ(clip->CreateTrimJob(Text(path), 0, 6, nullptr, nullptr, &job), S_OK);
@@ -337,7 +328,7 @@ TEST_F(ExportTest, AnAbortLeavesNothing)
 // From another thread, at any moment: either the abort wins or the completion.
 TEST_F(ExportTest, IsAbortedOrCompleteAndNeverBoth)
 {
-    const auto clip = makeSource({.frames = 2});
+    const auto clip = makeClip({.frames = 2});
     int aborts = 0;
     for (int round = 0; round < 60; ++round) {
         std::filesystem::remove(path);
@@ -360,8 +351,8 @@ TEST_F(ExportTest, IsAbortedOrCompleteAndNeverBoth)
 
 TEST_F(ExportTest, AFileThatWasThereIsNotTouched)
 {
-    const auto clip = makeSource({.frames = 3});
-    for (const std::string& taken : {path, sourcePath}) {
+    const auto clip = makeClip({.frames = 3});
+    for (const std::string& taken : {path, clipPath}) {
         if (taken == path) writeFile(path, {1, 2, 3});
         const Bytes before = readFile(taken);
         IZelkJob* job = nullptr;
@@ -374,7 +365,7 @@ TEST_F(ExportTest, AFileThatWasThereIsNotTouched)
 // At every place where it can run full, the end of the header among them.
 TEST_F(ExportTest, AFullDiskIsAFailure)
 {
-    const auto clip = makeSource({.frames = 3});
+    const auto clip = makeClip({.frames = 3});
     ASSERT_EQ(exportRange(*clip, 0, 3), S_OK);
     const uint64_t size = std::filesystem::file_size(path);
     for (uint64_t limit = 0; limit < size; limit += 4096) {
@@ -390,9 +381,9 @@ TEST_F(ExportTest, AFullDiskIsAFailure)
 TEST_F(ExportTest, ASourceThatVanishesIsAFailure)
 {
     for (const bool hasSound : {false, true}) {
-        const auto clip = makeSource({.sound = std::vector<SoundTrack>(hasSound), .motion = {}});
+        const auto clip = makeClip({.sound = std::vector<SoundTrack>(hasSound), .motion = {}});
         callback->onTrimProgress = [&](IZelkJob*, float progress) {
-            if (progress > 0.5f) std::filesystem::resize_file(sourcePath, 4096);
+            if (progress > 0.5f) std::filesystem::resize_file(clipPath, 4096);
         };
         EXPECT_EQ(exportRange(*clip, 0, 8), E_FAIL);
         EXPECT_FALSE(std::filesystem::exists(path));
@@ -424,7 +415,7 @@ TEST_F(ExportTest, AShortageOfMemoryIsOvercomeOrAFailure)
 {
     const auto memory = Ref<ScarceMemory>::take(new ScarceMemory);
     codec->configuration().SetResourceManager(memory.get());
-    const auto clip = makeSource({.frames = 3});
+    const auto clip = makeClip({.frames = 3});
     ASSERT_EQ(exportRange(*clip, 0, 3), S_OK);
     const int requests = memory->requests;
     const Bytes complete = readFile(path);

@@ -50,12 +50,6 @@ struct ScarceMemory final : Object<IZelkResourceManager> {
 
 class FrameTest : public CodecTest {
 protected:
-    static Ref<IZelkClip> openSample(ZelkCodec& codec, const char* name)
-    {
-        return openClip(codec, std::string(ZELK_TEST_DATA "/") + name + ".zelk");
-    }
-    Ref<IZelkClip> openSample(const char* name) { return openSample(*codec, name); }
-
     HRESULT develop(
         IZelkClipProcessingAttributes* clipAttributes = nullptr, IZelkFrameProcessingAttributes* attributes = nullptr)
     {
@@ -331,9 +325,7 @@ TEST_F(FrameTest, MetadataHasItsTypes)
 
 TEST_F(FrameTest, ReadJobsHaveTheirCodes)
 {
-    const std::string path = testing::TempDir() + "dropped.zelk";
-    writeClip(path, {.frames = 6, .droppedFrames = {3}});
-    const auto clip = openClip(*codec, path);
+    const auto clip = makeClip({.frames = 6, .droppedFrames = {3}});
     IZelkJob* job = nullptr;
     EXPECT_EQ(clip->CreateReadJob(6, nullptr), E_INVALIDARG);
     EXPECT_EQ(clip->CreateReadJob(0, nullptr), E_POINTER);
@@ -350,9 +342,7 @@ TEST_F(FrameTest, ReadJobsHaveTheirCodes)
 
 TEST_F(FrameTest, AnEmptyPictureIsNoJob)
 {
-    const std::string path = testing::TempDir() + "empty.zelk";
-    writeClip(path, {.metadata = {floatPairItem("crop_size", 0, 0)}});
-    const auto clip = openClip(*codec, path);
+    const auto clip = makeClip({.metadata = {floatPairItem("crop_size", 0, 0)}});
     ASSERT_EQ(read(*clip, 0), S_OK);
     EXPECT_EQ(develop(), E_FAIL);
 }
@@ -496,7 +486,7 @@ TEST_F(FrameTest, EveryFrameArrivesOnceAndNothingIsLeftBehind)
         std::vector<std::jthread> threads;
         for (int thread = 0; thread < threadCount; ++thread) {
             threads.emplace_back([&, thread, codec = codecs[thread % 2]]() mutable {
-                const auto clip = openSample(*codec, thread % 4 < 2 ? "variant1" : "variant2");
+                const auto clip = openClip(*codec, samplePath(thread % 4 < 2 ? "variant1" : "variant2"));
                 codec = nullptr;
                 for (int i = 0; i < framesEach; ++i) {
                     IZelkJob* job = nullptr;

@@ -139,12 +139,8 @@ protected:
             const auto* const first = static_cast<const uint16_t*>(pixels);
             picture.samples.assign(first, first + size_t{3} * picture.width * picture.height);
         };
-        const CFStringRef path = createCFString(std::string(ZELK_TEST_DATA "/") + sample.clip + ".zelk");
-        IZelkClip* opened = nullptr;
+        clip = openSample(sample.clip);
         IZelkJob* job = nullptr;
-        EXPECT_EQ(codec->OpenClip(path, &opened), S_OK);
-        releaseCFString(path);
-        clip = Ref<IZelkClip>::take(opened);
         EXPECT_EQ(clip->CreateReadJob(0, &job), S_OK);
         job->Submit();
         job->Release();

@@ -1,8 +1,10 @@
-// A caller of the library for tests: a codec with a callback whose answers each test sets as it needs them.
+// A caller of the library for tests: a codec with a callback whose answers each test sets as it needs them, and clips.
 
 #pragma once
 
 #include "api/codec.h"
+#include "clip_maker.h"
+#include "temporary_folder.h"
 
 #include <functional>
 #include <gtest/gtest.h>
@@ -77,9 +79,21 @@ inline Ref<IZelkClip> openClip(IZelkCodec& codec, const std::string& path)
     return Ref<IZelkClip>::take(clip);
 }
 
+inline std::string samplePath(const std::string& name)
+{
+    return ZELK_TEST_DATA "/" + name + ".zelk";
+}
+
 class CodecTest : public testing::Test {
 protected:
     CodecTest() { codec->SetCallback(callback.get()); }
+
+    Ref<IZelkClip> makeClip(const ClipSettings& settings = {})
+    {
+        writeClip(clipPath, settings);
+        return openClip(*codec, clipPath);
+    }
+    Ref<IZelkClip> openSample(const std::string& name) { return openClip(*codec, samplePath(name)); }
 
     // Submits the job, lets go of it and waits for what the callback says.
     HRESULT finish(IZelkJob* job)
@@ -109,6 +123,8 @@ protected:
         return result == S_OK ? finish(job) : result;
     }
 
+    const TemporaryFolder folder;
+    const std::string clipPath = folder / "clip.zelk";
     const Ref<IZelkFactory> factory = Ref<IZelkFactory>::take(CreateCorvantineRawFactoryInstance());
     const Ref<TestCallback> callback = Ref<TestCallback>::take(new TestCallback);
     Ref<ZelkCodec> codec = Ref<ZelkCodec>::take(new ZelkCodec(*factory));

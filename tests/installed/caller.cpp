@@ -1,3 +1,5 @@
+// What a caller of the installed library needs at least.
+
 #include <corvantine_raw_api.h>
 
 int main()

@@ -1,3 +1,5 @@
+// Every stage of an output kernel as a function of one pixel.
+
 #include "plain_kernel.h"
 
 #include <algorithm>

@@ -5,9 +5,7 @@
 #include <atomic>
 #include <filesystem>
 #include <gtest/gtest.h>
-#include <mutex>
 #include <numeric>
-#include <set>
 #include <thread>
 #include <vector>
 

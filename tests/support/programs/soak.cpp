@@ -21,7 +21,6 @@
 #include <random>
 #include <set>
 #include <source_location>
-#include <span>
 #include <thread>
 #include <unistd.h>
 #if defined __SANITIZE_ADDRESS__ || defined __SANITIZE_THREAD__
