@@ -7,6 +7,7 @@
 #include "api/attributes.h"
 #include "api/codec.h"
 #include "api/metadata_iterator.h"
+#include "api/metadata_values.h"
 #include "api/read_job.h"
 #include "api/resolution_scale.h"
 #include "api/trim_job.h"
@@ -271,7 +272,6 @@ HRESULT ZelkClip::GetMetadata(CFStringRef name, VARIANT* value)
         const ZelkMetadataKeyInfo* const key = findClipMetadataKey(cfStringToString(name));
         const Session session(*this);
         if (!key || !reader.hasMetadata(key->key)) return E_INVALIDARG;
-        VariantInit(value);
         return metadataValueToVariant(key->valueType, reader.metadata(key->key), *value);
     });
 }

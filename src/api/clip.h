@@ -2,8 +2,9 @@
 
 #pragma once
 
+#include "api/clip_motion.h"
 #include "api/clip_processing.h"
-#include "api/clip_tear_offs.h"
+#include "api/clip_resolutions.h"
 #include "api/object.h"
 #include "container/movie_reader.h"
 

@@ -4,7 +4,7 @@
 
 #include "api/attributes.h"
 #include "api/codec.h"
-#include "api/metadata_iterator.h"
+#include "api/metadata_values.h"
 #include "api/variant.h"
 #include "colour/processing_parameters.h"
 

@@ -6,6 +6,7 @@
 #include "api/codec.h"
 #include "api/frame_processing.h"
 #include "api/metadata_iterator.h"
+#include "api/metadata_values.h"
 #include "api/resolution_scale.h"
 
 #include <algorithm>
@@ -85,7 +86,6 @@ HRESULT ZelkFrame::GetMetadata(CFStringRef name, VARIANT* value)
         if (!info) return E_FAIL;
         ZelkMetadataPerFrameIterator iterator(currentRecord());
         while (iterator.key() != info->key) iterator.next();
-        VariantInit(value);
         return metadataValueToVariant(info->valueType, iterator.value(), *value);
     });
 }

@@ -4,7 +4,7 @@
 
 #include "api/attributes.h"
 #include "api/clip_processing.h"
-#include "api/metadata_iterator.h"
+#include "api/metadata_values.h"
 #include "api/variant.h"
 
 #include <cstring>

@@ -13,13 +13,6 @@ namespace zelk {
 constexpr uint32_t publicKeys = 1, allKeys = 2;
 bool metadataKeyPassesFilter(bool isInternal, uint32_t filter);
 
-// A fresh variant with the value; E_FAIL for a type that has none.
-HRESULT metadataValueToVariant(ZelkMetadataType type, const MetadataEntry& entry, VARIANT& variant);
-
-// The other way round, for a new value. E_INVALIDARG for a variant of another type than the key's, E_FAIL for keys
-// whose values can't be set.
-HRESULT variantToMetadataValue(ZelkMetadataType type, const VARIANT& variant, MetadataEntry& entry);
-
 class ZelkClipMetadataIterator final : public Object<IZelkMetadataIterator> {
 public:
     // Made with the clip's mutex held. The owner keeps mutex and reader alive.

@@ -1,12 +1,11 @@
-// Sizes at each scale, and the samples of the motion sensors.
+// Whatever a track stores, callers get three axes.
 
-#include "api/clip_tear_offs.h"
+#include "api/clip_motion.h"
 
 #include "api/clip.h"
-#include "api/resolution_scale.h"
-#include "kernels/row_source.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace zelk {
 namespace {
@@ -15,34 +14,6 @@ constexpr uint32_t axisCount = 3;
 constexpr uint32_t combinedAxisCount = 4;
 
 } // namespace
-
-std::vector<Resolution> resolutionsOf(
-    const ZelkFrameHeader& header, const FrameRectangle& cropRect, uint32_t anamorphicMode)
-{
-    const BlockSize& block = blockSizePair(header);
-    std::vector<Resolution> resolutions;
-    for (uint32_t scale = 0; scale < resolutionScales.size(); ++scale) {
-        const ScaledGeometry geometry = computeScaledGeometry(header, cropRect, scale);
-        const BlockSize& scaled = MacroblockScaleTable[header.layoutVariant][geometry.scaleIndex].plane0;
-        const uint32_t height = geometry.rectangle.height * scaled.rows / block.rows;
-        resolutions.push_back(
-            {geometry.rectangle.width * scaled.columns / block.columns, rowGroups[anamorphicMode].squeeze(height)});
-        if (geometry.scaleIndex == 3) break;
-    }
-    return resolutions;
-}
-
-HRESULT ZelkClipScaleInfo::GetBlockHeight(uint32_t scale, int32_t* rows)
-{
-    const uint32_t effective = effectiveScaleIndex(resolutionScaleToIndex(scale).index, header);
-    return give(int32_t(MacroblockScaleTable[header.layoutVariant][effective].plane0.rows), rows);
-}
-
-HRESULT ZelkClipScaleInfo::GetEffectiveScale(uint32_t scale, uint32_t* effectiveScale)
-{
-    const auto [index, flip] = resolutionScaleToIndex(scale);
-    return give(indexToResolutionScale(effectiveScaleIndex(index, header), flip), effectiveScale);
-}
 
 template <class Interface>
 ZelkClipMotionStream<Interface>::ZelkClipMotionStream(ZelkClip& clip, std::optional<ZelkMotionDataKind> kind)
