@@ -31,6 +31,15 @@ size_t fileCount()
     return countOpen("/proc/self/fd");
 }
 
+// The system takes a moment to clear away a thread that has been joined.
+size_t threadCountOnce(size_t expected)
+{
+    for (int pauses = 0; pauses < 500 && threadCount() != expected; ++pauses) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return threadCount();
+}
+
 struct Caller final : Callback {
     void ReadComplete(IZelkJob*, HRESULT result, IZelkFrame* frame) override
     {
@@ -146,7 +155,7 @@ TEST_F(LoadingTest, LeavesNoThreadBehindHoweverOftenItIsUsed)
         codec.reset();
         factory.reset();
         EXPECT_EQ(caller.images, 2 * i);
-        EXPECT_EQ(threadCount(), threads + 1);
+        EXPECT_EQ(threadCountOnce(threads + 1), threads + 1);
         EXPECT_EQ(fileCount(), files);
         dlclose(library);
         EXPECT_FALSE(isMapped());

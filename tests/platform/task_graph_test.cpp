@@ -17,6 +17,15 @@ size_t threadCount()
     return static_cast<size_t>(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
 }
 
+// The system takes a moment to clear away a thread that has been joined.
+size_t threadCountOnce(size_t expected)
+{
+    for (int pauses = 0; pauses < 500 && threadCount() != expected; ++pauses) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return threadCount();
+}
+
 // A diamond over a row of plain numbers: each stage reads what the one before has written without any lock.
 struct Diamond {
     static constexpr uint32_t width = 50;
@@ -112,7 +121,7 @@ TEST(TaskGraph, RunsAsManyWorkersAsAskedAndEndsThem)
         executor.waitUntilIdle();
         EXPECT_EQ(meeting.most, workers);
     }
-    EXPECT_EQ(threadCount(), before);
+    EXPECT_EQ(threadCountOnce(before), before);
 }
 
 } // namespace
