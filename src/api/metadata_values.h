@@ -2,9 +2,9 @@
 
 #pragma once
 
+#include "container/metadata_entry.h"
 #include "container/metadata_keys.h"
 #include "corvantine_raw_api.h"
-#include "sidecar/metadata_entry.h"
 
 namespace zelk {
 

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "container/frame_metadata.h"
+#include "container/metadata_entry.h"
 #include "container/metadata_keys.h"
-#include "sidecar/metadata_entry.h"
 
 namespace zelk {
 

@@ -6,10 +6,10 @@
 #include "colour/names.h"
 #include "colour/setting_limits.h"
 #include "container/frame_metadata.h"
+#include "container/metadata_entry.h"
 #include "container/qtmovie/sample_description.h"
 #include "corvantine_raw_api.h"
 #include "platform/fnv1a.h"
-#include "sidecar/metadata_entry.h"
 
 #include <algorithm>
 #include <stdexcept>

@@ -2,7 +2,7 @@
 
 #include "container/movie_writer.h"
 
-#include "sidecar/metadata_entry.h"
+#include "container/metadata_entry.h"
 
 #include <cstring>
 #include <stdexcept>

@@ -2,8 +2,8 @@
 
 #pragma once
 
+#include "container/metadata_entry.h"
 #include "container/metadata_keys.h"
-#include "sidecar/metadata_entry.h"
 
 #include <cstdint>
 #include <map>

@@ -2,8 +2,8 @@
 
 #include "colour/camera_calibration.h"
 #include "colour/names.h"
+#include "container/metadata_entry.h"
 #include "container/metadata_keys.h"
-#include "sidecar/metadata_entry.h"
 
 #include <gtest/gtest.h>
 #include <limits>
