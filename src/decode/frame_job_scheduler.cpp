@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 namespace zelk {
@@ -40,7 +39,7 @@ struct FrameJobScheduler::State {
     OutputKernelParamsCache paramsCache;
 
     uint32_t workerCount = 0;
-    std::optional<TaskExecutor> executor;
+    std::unique_ptr<TaskExecutor> executor;
 };
 
 // Waits while as many frames are in flight as there are parameter blocks.
@@ -104,7 +103,7 @@ void FrameJobScheduler::setWorkerCount(uint32_t count)
     const uint32_t hardwareThreads = probeCpuInfo().hardwareThreadCount;
     count = count == 0 ? hardwareThreads : std::min(count, hardwareThreads);
     if (count == state->workerCount) return;
-    state->executor.emplace(count);
+    state->executor = std::make_unique<TaskExecutor>(count);
     state->workerCount = count;
 }
 
