@@ -257,10 +257,9 @@ HRESULT ZelkClip::GetMetadataIterator(IZelkMetadataIterator** iterator)
 
 HRESULT ZelkClip::GetMetadataIterator(uint32_t filter, IZelkMetadataIterator** iterator)
 {
-    if (!iterator) return E_POINTER;
-    return withReader([&] {
-        *iterator = new ZelkClipMetadataIterator(static_cast<IZelkClip&>(*this), mutex, reader, filter);
-        return S_OK;
+    return giveObject(iterator, [&] {
+        const Session session(*this);
+        return new ZelkClipMetadataIterator(static_cast<IZelkClip&>(*this), mutex, reader, filter);
     });
 }
 
@@ -432,11 +431,7 @@ try {
 
 HRESULT ZelkClip::CloneProcessingAttributes(IZelkClipProcessingAttributes** attributes)
 {
-    if (!attributes) return E_POINTER;
-    return guarded([&] {
-        *attributes = new ZelkClipProcessingAttributes(processingBlock(), *owner);
-        return S_OK;
-    });
+    return giveObject(attributes, [&] { return new ZelkClipProcessingAttributes(processingBlock(), *owner); });
 }
 
 HRESULT ZelkClip::GetClipAttribute(uint32_t attribute, VARIANT* value)
@@ -471,30 +466,21 @@ HRESULT ZelkClip::GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly)
 
 HRESULT ZelkClip::GetPost3DLut(IZelkPost3DLut** lut)
 {
-    if (!lut) return E_POINTER;
-    return guarded([&] {
-        *lut = Ref(processingBlock().activePost3DLut()).release();
-        return S_OK;
-    });
+    return giveObject(lut, [&] { return Ref(processingBlock().activePost3DLut()).release(); });
 }
 
 HRESULT ZelkClip::GetAnamorphicOverride(IZelkAnamorphicOverride** anamorphic)
 {
-    if (!anamorphic) return E_POINTER;
-    return guarded([&] {
-        *anamorphic = new ZelkAnamorphicOverride(anamorphicSettings[processingBlock().anamorphicMode]);
-        return S_OK;
-    });
+    return giveObject(
+        anamorphic, [&] { return new ZelkAnamorphicOverride(anamorphicSettings[processingBlock().anamorphicMode]); });
 }
 
 HRESULT ZelkClip::CloneWithAnamorphicOverride(IZelkAnamorphicOverride* anamorphic, IZelkClip** clip)
 {
     if (!anamorphic) return E_INVALIDARG;
-    if (!clip) return E_POINTER;
-    return guarded([&] {
+    return giveObject(clip, [&] {
         const ClipProcessingBlock source = processingBlock();
-        *clip = new ZelkClip(*owner, info().path, anamorphic, &source);
-        return S_OK;
+        return new ZelkClip(*owner, info().path, anamorphic, &source);
     });
 }
 

@@ -205,9 +205,7 @@ HRESULT ZelkClipProcessingAttributes::GetIsoList(uint32_t* values, uint32_t* cou
 
 HRESULT ZelkClipProcessingAttributes::GetPost3DLut(IZelkPost3DLut** lut)
 {
-    if (!lut) return E_POINTER;
-    *lut = Ref(block.activePost3DLut()).release();
-    return S_OK;
+    return giveObject(lut, [&] { return Ref(block.activePost3DLut()).release(); });
 }
 
 } // namespace zelk

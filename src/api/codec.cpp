@@ -73,10 +73,7 @@ HRESULT ZelkCodec::OpenClipWithAnamorphicOverride(
     if (!path) return E_INVALIDARG;
     const HRESULT result = jobDispatcher.initialisePipeline(codecConfiguration);
     if (result < 0) return result;
-    return guarded([&] {
-        *clip = new ZelkClip(*this, cfStringToString(path), anamorphic);
-        return S_OK;
-    });
+    return giveObject(clip, [&] { return new ZelkClip(*this, cfStringToString(path), anamorphic); });
 }
 
 HRESULT ZelkCodec::SetCallback(IZelkCallback* newCallback)

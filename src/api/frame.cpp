@@ -70,11 +70,7 @@ HRESULT ZelkFrame::GetMetadataIterator(IZelkMetadataIterator** iterator)
 
 HRESULT ZelkFrame::GetMetadataIterator(uint32_t filter, IZelkMetadataIterator** iterator)
 {
-    if (!iterator) return E_POINTER;
-    return guarded([&] {
-        *iterator = new ZelkFrameMetadataIterator(currentRecord(), filter);
-        return S_OK;
-    });
+    return giveObject(iterator, [&] { return new ZelkFrameMetadataIterator(currentRecord(), filter); });
 }
 
 HRESULT ZelkFrame::GetMetadata(CFStringRef name, VARIANT* value)
@@ -106,11 +102,8 @@ HRESULT ZelkFrame::SetMetadata(CFStringRef name, const VARIANT* value)
 
 HRESULT ZelkFrame::CloneProcessingAttributes(IZelkFrameProcessingAttributes** attributes)
 {
-    if (!attributes) return E_POINTER;
-    return guarded([&] {
-        *attributes = new ZelkFrameProcessingAttributes(clip->processingBlock(), currentRecord());
-        return S_OK;
-    });
+    return giveObject(
+        attributes, [&] { return new ZelkFrameProcessingAttributes(clip->processingBlock(), currentRecord()); });
 }
 
 HRESULT ZelkFrame::GetFrameAttribute(uint32_t attribute, VARIANT* value)

@@ -140,6 +140,17 @@ HRESULT give(const Value& value, Value* out)
     return S_OK;
 }
 
+// An object for the caller: `make()` returns it with a reference.
+template <class Interface, class Make>
+HRESULT giveObject(Interface** out, Make&& make)
+{
+    if (!out) return E_POINTER;
+    return guarded([&] {
+        *out = make();
+        return S_OK;
+    });
+}
+
 // A new string for the caller; E_FAIL when the text is not UTF-8.
 inline HRESULT giveString(std::string_view text, CFStringRef* out)
 {
