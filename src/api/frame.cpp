@@ -80,9 +80,7 @@ HRESULT ZelkFrame::GetMetadata(CFStringRef name, VARIANT* value)
     return guarded([&]() -> HRESULT {
         const ZelkMetadataPerFrameKeyInfo* const info = findFrameMetadataKey(cfStringToString(name));
         if (!info) return E_FAIL;
-        ZelkMetadataPerFrameIterator iterator(currentRecord());
-        while (iterator.key() != info->key) iterator.next();
-        return metadataValueToVariant(info->valueType, iterator.value(), *value);
+        return metadataValueToVariant(info->valueType, frameMetadataValue(currentRecord(), info->key), *value);
     });
 }
 

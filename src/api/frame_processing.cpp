@@ -7,8 +7,6 @@
 #include "api/metadata_values.h"
 #include "api/variant.h"
 
-#include <cstring>
-
 namespace zelk {
 
 bool readFrameRecord(IZelkFrameProcessingAttributes& attributes, ZelkMetadataPerFrameRecord& record)
@@ -20,26 +18,10 @@ HRESULT getFrameAttribute(const ZelkMetadataPerFrameRecord& record, uint32_t att
 {
     if (!value) return E_POINTER;
     VariantInit(value);
-    switch (attribute) {
-    case code("wbkv"):
-        setVariant(*value, record.whiteBalanceKelvin);
-        return S_OK;
-    case code("wbtn"):
-        setVariant(*value, record.whiteBalanceTint);
-        return S_OK;
-    case code("expo"):
-        setVariant(*value, record.exposure);
-        return S_OK;
-    case code("fiso"):
-        setVariant(*value, record.iso);
-        return S_OK;
-    case code("agpf"):
-        if (!(record.analogGain > 0)) return E_UNEXPECTED;
-        setVariant(*value, record.analogGain);
-        return S_OK;
-    default:
-        return E_INVALIDARG;
-    }
+    const auto key = attribute == code("agpf") ? ZelkMetadataPerFrameKey::AnalogGain : keyOfFrameAttribute(attribute);
+    if (!key) return E_INVALIDARG;
+    if (key == ZelkMetadataPerFrameKey::AnalogGain && !(record.analogGain > 0)) return E_UNEXPECTED;
+    return metadataValueToVariant(frameMetadataKeyInfo(*key).valueType, frameMetadataValue(record, *key), *value);
 }
 
 ZelkFrameProcessingAttributes::ZelkFrameProcessingAttributes(
@@ -73,7 +55,7 @@ HRESULT ZelkFrameProcessingAttributes::SetFrameAttribute(uint32_t attribute, con
             !info.validator(calibration, entry, record.analogGain)) {
             return E_INVALIDARG;
         }
-        std::memcpy(reinterpret_cast<char*>(&record) + info.recordOffset, entry.data.data(), info.size);
+        setFrameMetadataValue(record, *key, entry);
         return S_OK;
     });
 }

@@ -1,7 +1,8 @@
-// Writes and reads the "cvnf" atom: a list of tagged items, one for each value.
+// The fields of the record, and the "cvnf" atom: a list of tagged items, one for each value.
 
 #include "container/frame_metadata.h"
 
+#include "container/metadata_entry.h"
 #include "container/metadata_keys.h"
 #include "container/qtmovie/byte_order.h"
 
@@ -24,6 +25,22 @@ void storeHeader(uint8_t* header, size_t size, uint32_t type)
 }
 
 } // namespace
+
+MetadataEntry frameMetadataValue(const ZelkMetadataPerFrameRecord& record, ZelkMetadataPerFrameKey key)
+{
+    const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(key);
+    const char* field = reinterpret_cast<const char*>(&record) + info.recordOffset;
+    const bool isText = info.valueType == ZelkMetadataType::ShortString;
+    return MetadataEntry(std::string(field, isText ? strnlen(field, info.size) : info.size));
+}
+
+void setFrameMetadataValue(ZelkMetadataPerFrameRecord& record, ZelkMetadataPerFrameKey key, const MetadataEntry& value)
+{
+    const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(key);
+    const std::span field(reinterpret_cast<char*>(&record) + info.recordOffset, info.size);
+    std::ranges::fill(field, '\0');
+    std::ranges::copy(std::string_view(value.data).substr(0, info.size), field.begin());
+}
 
 void encodeFrameMetadata(std::span<uint8_t, maxFrameMetadataSize> atom, const ZelkMetadataPerFrameRecord& record)
 {

@@ -8,6 +8,9 @@
 
 namespace zelk {
 
+struct MetadataEntry;
+enum class ZelkMetadataPerFrameKey : uint32_t;
+
 constexpr size_t maxFrameMetadataSize = 256; // of the atom as written; one from elsewhere may be larger
 
 // Callers receive this record byte for byte, so its layout stands and its gaps are zero.
@@ -33,6 +36,10 @@ static_assert(sizeof(ZelkMetadataPerFrameRecord) == 136);
 // Holds for every value that a frame's atom does not supply.
 constexpr ZelkMetadataPerFrameRecord defaultFrameMetadata{
     .sensorRate = {1, 1}, .iso = 800, .whiteBalanceKelvin = 5500, .whiteBalanceTint = 3};
+
+// One value of a record. A text ends before its terminator, and one that is too long is cut.
+MetadataEntry frameMetadataValue(const ZelkMetadataPerFrameRecord& record, ZelkMetadataPerFrameKey key);
+void setFrameMetadataValue(ZelkMetadataPerFrameRecord& record, ZelkMetadataPerFrameKey key, const MetadataEntry& value);
 
 void encodeFrameMetadata(std::span<uint8_t, maxFrameMetadataSize> atom, const ZelkMetadataPerFrameRecord& record);
 

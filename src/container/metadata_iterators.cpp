@@ -4,8 +4,6 @@
 
 #include "container/movie_reader.h"
 
-#include <cstring>
-
 namespace zelk {
 
 ZelkMetadataIterator::ZelkMetadataIterator(ZelkMovieReader& reader) : reader(&reader)
@@ -31,10 +29,7 @@ void ZelkMetadataIterator::skipKeysWithoutValue()
 
 MetadataEntry ZelkMetadataPerFrameIterator::value() const
 {
-    const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(current);
-    const char* field = reinterpret_cast<const char*>(&record) + info.recordOffset;
-    const bool isText = info.valueType == ZelkMetadataType::ShortString;
-    return MetadataEntry(std::string(field, isText ? strnlen(field, info.size) : info.size));
+    return frameMetadataValue(record, current);
 }
 
 void ZelkMetadataPerFrameIterator::next()

@@ -34,7 +34,7 @@ public:
 
     bool atEnd() const { return current == ZelkMetadataPerFrameKey::Count; }
     ZelkMetadataPerFrameKey key() const { return current; }
-    MetadataEntry value() const; // a text ends before its terminator
+    MetadataEntry value() const;
     void next();
 
 private:

@@ -367,10 +367,7 @@ ZelkMetadataPerFrameRecord ZelkMovieReader::applySidecarFrameMetadata(
     ZelkMetadataPerFrameRecord changed = record;
     for (const ZelkMetadataPerFrameKeyInfo& key : frameMetadataKeyInfo()) {
         const MetadataEntry* value = sidecar().getPerFrameValue(frame, key.key);
-        if (!value) continue;
-        const std::span field(reinterpret_cast<char*>(&changed) + key.recordOffset, key.size);
-        std::ranges::fill(field, '\0');
-        std::ranges::copy(std::string_view(value->data).substr(0, key.size), field.begin());
+        if (value) setFrameMetadataValue(changed, key.key, *value);
     }
 
     // The frame was recorded with one analog gain, and only some ISO values go with it.
