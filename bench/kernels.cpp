@@ -1,13 +1,12 @@
 // Speed of the output kernels on one core: every option alone and all together, every row source and every format, each
 // beside a copy of as many bytes as the kernel reads and writes.
 
-#include "kernels/output_kernel.h"
+#include "kernel_params.h"
 #include "kernels/row_source.h"
 
 #include <benchmark/benchmark.h>
 #include <cmath>
 #include <cstring>
-#include <memory>
 #include <random>
 #include <string>
 #include <vector>
@@ -46,51 +45,6 @@ struct Frame {
     }
 };
 
-std::unique_ptr<OutputKernelParams> makeParams(uint32_t format, uint32_t flags, uint32_t mode)
-{
-    auto params = std::make_unique<OutputKernelParams>();
-    params->curveSlope = 4;
-    params->curveOffset = 128;
-    params->curveQuadratic = 0.0035f;
-    params->curveLinear = 1.5f;
-    params->curveConstant = 340;
-    params->curveKnee = 96;
-    params->curveColourOffset = 512;
-    params->inputLevel0 = params->inputLevel1 = 512;
-    params->gradientFloor = 30;
-    params->saturationFactor = -0.1f;
-    params->lutScale = flags & OutputKernelFlags::HighlightRecovery ? 0.0625f : 0.5f;
-    params->colourMatrix = {1.6f, -0.4f, -0.2f, 1.4f, 0, -0.5f};
-    params->compressionMatrix = {1.37f, -0.29f, -0.07f, 1.15f, 0.09f, -0.37f};
-    params->channelGain = {1.9f, 1, 1.5f};
-    params->channelOffset = {-460, 0, -256};
-    params->planeRect = {width, height, 16, 16};
-    params->chromaPlaneRect = {width / 2, height / 2, 8, 8};
-    params->colourSubsampleX = params->colourSubsampleY = 2;
-    params->planeRows = rows;
-    params->cellWeightsA.fill(0.25f);
-    params->cellWeightsB.fill(0.25f);
-    params->highlightScale = 10.f / 65535;
-    params->highlightOffset = -9;
-    params->highlightPasses = {{{1, 2, 1.9f, 1.5f}, {2, 1, 1.27f, 0.67f}}};
-    params->gamutParams = {1 / 700.f, 0, 0.34375f, 0.375f, 3.5555556f, 0.5714286f};
-    params->rollOffParams = {0, 0.02f, 0.5f, -0.5f, -0.2f, -0.3f};
-    params->anamorphicMode = mode;
-    const bool floats = format >= 6 || flags & (OutputKernelFlags::Saturation | OutputKernelFlags::Post3DLut);
-    for (uint32_t i = 0; i < 32768; ++i) {
-        const float value = std::sqrt(float(i) / 32767);
-        const uint8_t narrow = uint8_t(value * 255);
-        const uint16_t wide = uint16_t(value * 65535);
-        if (floats)
-            std::memcpy(&params->outputLut[4 * i], &value, 4);
-        else if (format >= 2)
-            std::memcpy(&params->outputLut[2 * i], &wide, 2);
-        else
-            std::memcpy(&params->outputLut[i], &narrow, 1);
-    }
-    return params;
-}
-
 constexpr const char* formatNames[]{"rgba", "bgra", "16il", "16al", "16la", "16pl", "f32s", "f32p", "f32a"};
 
 void report(benchmark::State& state, size_t pixels)
@@ -106,7 +60,10 @@ void addKernel(const std::string& name, bool cells, uint32_t flags, uint32_t for
     const size_t pixels = size_t(width) * rowGroups[mode].squeeze(height);
     const size_t bytes = size_t(width) * height * (halfPlanes ? 3 : 6) + pixels * outputFormats[format].pixelBytes();
     benchmark::RegisterBenchmark((name + ", kernel").c_str(), [=](benchmark::State& state) {
-        const auto params = makeParams(format, flags, mode);
+        const auto params = zelk::test::makeKernelParams(format, flags, mode);
+        params->planeRect = {width, height, 16, 16};
+        params->chromaPlaneRect = {width / 2, height / 2, 8, 8};
+        params->planeRows = rows;
         const auto kernel = (cells ? CellPlaneKernels : ThreePlaneKernels)[flags * outputFormats.size() + format];
         const OutputRect rect{16, 16, width, height};
         const uint32_t band = mode == 0 ? bandRows : 4 * rowGroups[mode].planeRows;
