@@ -5,6 +5,7 @@
 #include "../examples/helpers.h"
 #include "clip_maker.h"
 #include "frame_encoder.h"
+#include "temporary_folder.h"
 
 #include <chrono>
 #include <cstdlib>
@@ -147,11 +148,10 @@ private:
     uint32_t format = 0; // 0: frames are read and dropped
 };
 
-void compareWithFfmpeg(const std::string& folder, uint32_t width, uint32_t height)
+void compareWithFfmpeg(const std::string& file, uint32_t width, uint32_t height)
 {
     if (std::system("command -v ffmpeg > /dev/null") != 0) return;
     const std::string size = std::to_string(width) + "x" + std::to_string(height);
-    const std::string file = folder + "/prores.mov";
     const std::string make = "ffmpeg -v error -y -f lavfi -i testsrc2=size=" + size +
                              ",noise=alls=12:allf=t -frames:v 24 -c:v prores_ks -profile:v 3 " + file;
     if (std::system(make.c_str()) != 0) return;
@@ -173,9 +173,8 @@ try {
     using namespace zelk::test;
     const uint32_t width = argumentCount > 2 ? uint32_t(std::atoi(arguments[1])) : 3840;
     const uint32_t height = argumentCount > 2 ? uint32_t(std::atoi(arguments[2])) : 2160;
-    const std::string folder = std::filesystem::temp_directory_path() / "zelk-playback";
-    const std::string path = folder + "/clip.zelk";
-    std::filesystem::create_directories(folder);
+    const TemporaryFolder folder;
+    const std::string path = folder / "clip.zelk";
     for (const uint32_t variant : {0u, 1u, 2u}) {
         ClipSettings clip{.frames = distinctFrames, .width = width, .height = height};
         clip.frame = [&](uint32_t frame) {
@@ -203,8 +202,7 @@ try {
             }
         }
     }
-    compareWithFfmpeg(folder, width, height);
-    std::filesystem::remove_all(folder);
+    compareWithFfmpeg(folder / "prores.mov", width, height);
     return EXIT_SUCCESS;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

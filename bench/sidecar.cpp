@@ -2,22 +2,23 @@
 // the file.
 
 #include "sidecar/sidecar_file.h"
+#include "temporary_folder.h"
 
 #include <benchmark/benchmark.h>
 #include <filesystem>
 #include <fstream>
-#include <unistd.h>
 #include <vector>
 
 using namespace zelk;
 
 namespace {
 
-const std::string stem = std::filesystem::temp_directory_path() / ("bench-" + std::to_string(getpid()));
+const zelk::test::TemporaryFolder folder;
+const std::string clipPath = folder / "clip.zelk", path = folder / "clip.sidecar";
 
 ZelkSidecarFile openSidecar()
 {
-    return {stem + ".zelk", {.calibration = findCameraCalibration(5, 1, 5), .timecodeRate = 24}, nullptr};
+    return {clipPath, {.calibration = findCameraCalibration(5, 1, 5), .timecodeRate = 24}, nullptr};
 }
 
 void writeSample()
@@ -33,13 +34,13 @@ void writeSample()
 
 void countBytes(benchmark::State& state)
 {
-    state.SetBytesProcessed(int64_t(std::filesystem::file_size(stem + ".sidecar")) * state.iterations());
+    state.SetBytesProcessed(int64_t(std::filesystem::file_size(path)) * state.iterations());
 }
 
 void readOnly(benchmark::State& state)
 {
-    std::vector<char> buffer(std::filesystem::file_size(stem + ".sidecar"));
-    for (auto _ : state) std::ifstream(stem + ".sidecar").read(buffer.data(), buffer.size());
+    std::vector<char> buffer(std::filesystem::file_size(path));
+    for (auto _ : state) std::ifstream(path).read(buffer.data(), buffer.size());
     countBytes(state);
 }
 BENCHMARK(readOnly)->Unit(benchmark::kMillisecond);
@@ -71,5 +72,4 @@ int main(int argc, char** argv)
     benchmark::Initialize(&argc, argv);
     writeSample();
     benchmark::RunSpecifiedBenchmarks();
-    std::filesystem::remove(stem + ".sidecar");
 }
