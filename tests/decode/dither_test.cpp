@@ -42,7 +42,7 @@ public:
         std::vector<int> values;
         for (size_t i = 0; i < outputs * 8; ++i) {
             if (i % 8 == 0) step();
-            const int byte = int(output_ >> (i % 8 * 8) & 255);
+            const int byte = int(output >> (i % 8 * 8) & 255);
             int value = byte % 64;
             if (value > 57) value -= 57;
             if (value > 45) value -= 45;
@@ -56,13 +56,13 @@ private:
     void step()
     {
         const auto rotate = [](uint64_t value, int count) { return value << count | value >> (64 - count); };
-        output_ = s0_ + s1_;
-        const uint64_t t = s0_ ^ s1_;
-        s0_ = rotate(s0_, 55) ^ t ^ t << 14;
-        s1_ = rotate(t, 36);
+        output = s0 + s1;
+        const uint64_t t = s0 ^ s1;
+        s0 = rotate(s0, 55) ^ t ^ t << 14;
+        s1 = rotate(t, 36);
     }
 
-    uint64_t s0_ = 0x0123456789ABCDEF, s1_ = 0x1122334455667788, output_ = 0;
+    uint64_t s0 = 0x0123456789ABCDEF, s1 = 0x1122334455667788, output = 0;
 };
 
 TEST(Dither, FillsTheBlocksOfThreePlanes)

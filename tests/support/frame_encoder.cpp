@@ -34,22 +34,22 @@ public:
     }
     void put(uint32_t bits, int count)
     {
-        for (int i = count - 1; i >= 0; --i, ++size_) {
-            if (size_ % 8 == 0) bytes_.push_back(0);
-            bytes_.back() |= uint8_t((bits >> i & 1) << (7 - size_ % 8));
+        for (int i = count - 1; i >= 0; --i, ++bitCount) {
+            if (bitCount % 8 == 0) bytes.push_back(0);
+            bytes.back() |= uint8_t((bits >> i & 1) << (7 - bitCount % 8));
         }
     }
 
     // Partitions begin at multiples of 8 bytes, and none may be empty before one that isn't.
     Bytes finish()
     {
-        bytes_.resize(std::max<size_t>((bytes_.size() + 7) / 8 * 8, 8));
-        return std::move(bytes_);
+        bytes.resize(std::max<size_t>((bytes.size() + 7) / 8 * 8, 8));
+        return std::move(bytes);
     }
 
 private:
-    Bytes bytes_;
-    size_t size_ = 0;
+    Bytes bytes;
+    size_t bitCount = 0;
 };
 
 // A number that begins with as many bits as its size; negative ones begin with a zero.
@@ -96,27 +96,27 @@ void putLevels(Partitions& partitions, const BlockFormat& format, const std::vec
 class BlockCoder {
 public:
     BlockCoder(const BlockFormat& format, const uint16_t* steps, float scale)
-        : format_(format), across_(basis(format.columns)), down_(basis(format.rows))
+        : format(format), across(basis(format.columns)), down(basis(format.rows))
     {
         for (int position : format.order)
-            steps_.push_back(scale * steps[position % format.rows * format.columns + position / format.rows]);
+            scaledSteps.push_back(scale * steps[position % format.rows * format.columns + position / format.rows]);
     }
 
     void put(Partitions& partitions, const float* samples, size_t stride, int& predictor) const
     {
-        const size_t columns = size_t(format_.columns), rows = size_t(format_.rows);
+        const size_t columns = size_t(format.columns), rows = size_t(format.rows);
         float half[12][12] = {}; // [horizontal frequency][row]
         for (size_t y = 0; y < rows; ++y)
             for (size_t u = 0; u < columns; ++u)
-                for (size_t x = 0; x < columns; ++x) half[u][y] += samples[y * stride + x] * across_[u * columns + x];
+                for (size_t x = 0; x < columns; ++x) half[u][y] += samples[y * stride + x] * across[u * columns + x];
         std::vector<int> levels;
-        for (size_t i = 0; i < format_.order.size(); ++i) {
-            const size_t u = size_t(format_.order[i]) / rows, v = size_t(format_.order[i]) % rows;
+        for (size_t i = 0; i < format.order.size(); ++i) {
+            const size_t u = size_t(format.order[i]) / rows, v = size_t(format.order[i]) % rows;
             float sum = 0;
-            for (size_t y = 0; y < rows; ++y) sum += half[u][y] * down_[v * rows + y];
-            levels.push_back(std::clamp(int(std::lround(sum / steps_[i])), -4095, 4095));
+            for (size_t y = 0; y < rows; ++y) sum += half[u][y] * down[v * rows + y];
+            levels.push_back(std::clamp(int(std::lround(sum / scaledSteps[i])), -4095, 4095));
         }
-        putLevels(partitions, format_, levels, predictor);
+        putLevels(partitions, format, levels, predictor);
     }
 
 private:
@@ -130,9 +130,9 @@ private:
         return values;
     }
 
-    const BlockFormat& format_;
-    std::vector<float> across_, down_; // [frequency][sample]
-    std::vector<float> steps_;         // in coding order
+    const BlockFormat& format;
+    std::vector<float> across, down; // [frequency][sample]
+    std::vector<float> scaledSteps;  // in coding order
 };
 
 struct MacroblockSamples {

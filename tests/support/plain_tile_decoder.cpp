@@ -43,34 +43,33 @@ const CodeTable coefficientTable = [] {
 class PlainReader {
 public:
     PlainReader() = default;
-    PlainReader(const uint8_t* bytes, size_t size) : bytes_(bytes), end_(size * 8) {}
+    PlainReader(const uint8_t* bytes, size_t size) : bytes(bytes), end(size * 8) {}
 
     uint32_t peek(int count) const
     {
         uint64_t word = 0;
-        for (size_t i = 0; i < 5; ++i)
-            word = word << 8 | (position_ / 8 + i < end_ / 8 ? bytes_[position_ / 8 + i] : 0xFF);
-        return uint32_t(word << (24 + position_ % 8) >> (64 - count));
+        for (size_t i = 0; i < 5; ++i) word = word << 8 | (position / 8 + i < end / 8 ? bytes[position / 8 + i] : 0xFF);
+        return uint32_t(word << (24 + position % 8) >> (64 - count));
     }
     Symbol symbol(const CodeTable& table)
     {
         const Symbol symbol = table[peek(longestCode)];
-        position_ += size_t(symbol.length ? symbol.length : 255);
+        position += size_t(symbol.length ? symbol.length : 255);
         return symbol;
     }
     int value(int size)
     {
         if (size == 0) return 0;
         const int bits = int(peek(size));
-        position_ += size_t(size);
+        position += size_t(size);
         return bits >> (size - 1) ? bits : bits - ((1 << size) - 1);
     }
-    void skip(int count) { position_ += size_t(count); }
-    bool overran() const { return position_ > end_; }
+    void skip(int count) { position += size_t(count); }
+    bool overran() const { return position > end; }
 
 private:
-    const uint8_t* bytes_ = nullptr;
-    size_t position_ = 0, end_ = 0;
+    const uint8_t* bytes = nullptr;
+    size_t position = 0, end = 0;
 };
 
 // Weights [sample][frequency] that take the frequencies of one direction to fewer samples.
