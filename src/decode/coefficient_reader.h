@@ -15,20 +15,20 @@ namespace zelk {
 class BitReader {
 public:
     BitReader() = default;
-    BitReader(const uint8_t* frame, uint64_t begin, uint64_t end) : frame_(frame), next_(begin), end_(end) { refill(); }
+    BitReader(const uint8_t* frame, uint64_t begin, uint64_t end) : frame(frame), next(begin), end(end) { refill(); }
 
     // Makes 56 bits ready or more.
     void refill()
     {
-        cache_ |= (next_ + 8 <= end_ ? load(frame_ + next_) : loadLast(frame_, next_, end_)) >> bits_;
-        next_ += (63 - bits_) >> 3;
-        bits_ |= 56;
+        cache |= (next + 8 <= end ? load(frame + next) : loadLast(frame, next, end)) >> bits;
+        next += (63 - bits) >> 3;
+        bits |= 56;
     }
-    uint32_t peek(uint32_t count) const { return uint32_t(cache_ >> 1 >> (63 - count)); }
+    uint32_t peek(uint32_t count) const { return uint32_t(cache >> 1 >> (63 - count)); }
     void skip(uint32_t count)
     {
-        cache_ <<= count;
-        bits_ -= count;
+        cache <<= count;
+        bits -= count;
     }
     uint32_t take(uint32_t count)
     {
@@ -40,20 +40,20 @@ public:
     // A signed number of this size: those that begin with a zero are the negative ones.
     int32_t takeLevel(uint32_t size)
     {
-        const int32_t negative = ~int32_t(int64_t(cache_) >> 63);
+        const int32_t negative = ~int32_t(int64_t(cache) >> 63);
         return int32_t(take(size)) + (negative & (1 - (1 << size)));
     }
 
     void skipFar(uint32_t count)
     {
-        const uint64_t position = next_ * 8 - bits_ + count;
-        next_ = position / 8;
-        cache_ = bits_ = 0;
+        const uint64_t position = next * 8 - bits + count;
+        next = position / 8;
+        cache = bits = 0;
         refill();
         skip(position % 8);
     }
-    void fail() { next_ = end_ + 64; }
-    bool overran() const { return next_ * 8 - bits_ > end_ * 8; }
+    void fail() { next = end + 64; }
+    bool overran() const { return next * 8 - bits > end * 8; }
 
 private:
     static uint64_t load(const uint8_t* bytes)
@@ -69,11 +69,11 @@ private:
         return word;
     }
 
-    const uint8_t* frame_ = nullptr;
-    uint64_t next_ = 0; // bytes from here on are not in the cache, or not wholly
-    uint64_t end_ = 0;
-    uint64_t cache_ = 0; // the next bit is the highest
-    uint64_t bits_ = 0;  // valid ones in the cache
+    const uint8_t* frame = nullptr;
+    uint64_t next = 0; // bytes from here on are not in the cache, or not wholly
+    uint64_t end = 0;
+    uint64_t cache = 0; // the next bit is the highest
+    uint64_t bits = 0;  // valid ones in the cache
 };
 
 constexpr uint32_t blockEnd = 1 << 10; // an index beyond every block

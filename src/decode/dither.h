@@ -19,7 +19,7 @@ public:
         uint32_t layoutVariant, uint32_t scaleIndex, const DitherAmplitudeTable& amplitudes, const uint64_t (&seed)[2]);
 
     // False when all noise is zero.
-    bool active() const { return active_; }
+    bool active() const { return hasNoise; }
 
     // Writes the noise of the next macroblock over that of the last one, and nothing else of the two coefficient pairs.
     void fill(int16_t* full, int16_t* half);
@@ -28,12 +28,12 @@ private:
     uint64_t step();
     void drawOutputs();
 
-    const DitherPlan& plan_;
-    uint64_t state_[2];
-    bool active_ = false;
-    alignas(32) uint64_t outputs_[maxOutputs]{};
-    alignas(32) int16_t amplitudes_[maxOutputs * 8]{}; // for each byte of the outputs
-    alignas(32) int16_t scales_[maxOutputs * 8]{};
+    const DitherPlan& plan;
+    uint64_t state[2];
+    bool hasNoise = false;
+    alignas(32) uint64_t outputs[maxOutputs]{};
+    alignas(32) int16_t byteAmplitudes[maxOutputs * 8]{}; // for each byte of the outputs
+    alignas(32) int16_t byteScales[maxOutputs * 8]{};
 };
 
 } // namespace zelk

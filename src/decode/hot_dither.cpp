@@ -144,13 +144,13 @@ void scatter(const DitherPlan::Placements& placements, const int16_t* noise, int
 
 TileDither::TileDither(
     uint32_t layoutVariant, uint32_t scaleIndex, const DitherAmplitudeTable& amplitudes, const uint64_t (&seed)[2])
-    : plan_(plans[layoutVariant][scaleIndex]), state_{seed[0], seed[1]}
+    : plan(plans[layoutVariant][scaleIndex]), state{seed[0], seed[1]}
 {
-    for (size_t i = 0; i < plan_.outputs * 8; ++i) {
-        const uint8_t row = plan_.amplitudeRows[i / 8];
-        amplitudes_[i] = amplitudes[row][i % 8];
-        scales_[i] = row == halfPlaneRow ? 16 : 32;
-        active_ |= amplitudes_[i] != 0;
+    for (size_t i = 0; i < plan.outputs * 8; ++i) {
+        const uint8_t row = plan.amplitudeRows[i / 8];
+        byteAmplitudes[i] = amplitudes[row][i % 8];
+        byteScales[i] = row == halfPlaneRow ? 16 : 32;
+        hasNoise |= byteAmplitudes[i] != 0;
     }
     step();
     drawOutputs();
@@ -159,32 +159,32 @@ TileDither::TileDither(
 // xoroshiro128+
 uint64_t TileDither::step()
 {
-    const uint64_t output = state_[0] + state_[1], mixed = state_[0] ^ state_[1];
-    state_[0] = std::rotl(state_[0], 55) ^ mixed ^ (mixed << 14);
-    state_[1] = std::rotl(mixed, 36);
+    const uint64_t output = state[0] + state[1], mixed = state[0] ^ state[1];
+    state[0] = std::rotl(state[0], 55) ^ mixed ^ (mixed << 14);
+    state[1] = std::rotl(mixed, 36);
     return output;
 }
 
 void TileDither::drawOutputs()
 {
-    for (size_t i = 0; i < plan_.outputs; ++i) outputs_[i] = step();
+    for (size_t i = 0; i < plan.outputs; ++i) outputs[i] = step();
 }
 
 void TileDither::fill(int16_t* full, int16_t* half)
 {
-    const auto* bytes = reinterpret_cast<const uint8_t*>(outputs_);
-    alignas(32) int16_t noise[sizeof(outputs_)];
-    for (size_t i = 0; i < sizeof(outputs_); ++i) {
+    const auto* bytes = reinterpret_cast<const uint8_t*>(outputs);
+    alignas(32) int16_t noise[sizeof(outputs)];
+    for (size_t i = 0; i < sizeof(outputs); ++i) {
         uint8_t magnitude = bytes[i] & 63; // folded to 0..26
         magnitude -= magnitude > 57 ? 57 : 0;
         magnitude -= magnitude > 45 ? 45 : 0;
         magnitude -= magnitude >= 27 ? 27 : 0;
         const int8_t value = int8_t(bytes[i] < 128 ? magnitude : -magnitude);
-        const int16_t scaled = int16_t(value * scales_[i]);
-        noise[i] = int16_t(((scaled * amplitudes_[i] >> 14) + 1) >> 1); // the rounding that vector multiplications have
+        const int16_t scaled = int16_t(value * byteScales[i]);
+        noise[i] = int16_t(((scaled * byteAmplitudes[i] >> 14) + 1) >> 1); // as vector multiplications round
     }
-    scatter(plan_.full, noise, full);
-    scatter(plan_.half, noise, half);
+    scatter(plan.full, noise, full);
+    scatter(plan.half, noise, half);
     drawOutputs(); // for the next macroblock, so that the processor does it beside other work
 }
 

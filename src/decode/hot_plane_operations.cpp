@@ -1,6 +1,7 @@
 // The whole-plane steps behind the instruction-set services.
 
 #include "decode/plane_operations.h"
+#include "kernels/input_curve.h"
 #include "kernels/row_source.h"
 
 #include <algorithm>
@@ -10,22 +11,10 @@
 namespace zelk {
 namespace {
 
-float atMost(float value, float limit)
-{
-    return value < limit ? value : limit;
-}
-
-float inputCurve(const OutputKernelParams& params, float value)
-{
-    if (value >= params.curveKnee)
-        return std::fma(std::fma(params.curveQuadratic, value, params.curveLinear), value, params.curveConstant);
-    return std::fma(params.curveSlope, value, params.curveOffset);
-}
-
 float outputCurve(const OutputKernelParams& params, float value)
 {
     const float scaled = value * params.lutScale;
-    const float position = atMost(scaled > 0 ? scaled : 0, 32766);
+    const float position = std::fmin(scaled > 0 ? scaled : 0, 32766.0f);
     const uint32_t entry = uint32_t(position);
     float values[2];
     std::memcpy(values, params.outputLut.data() + entry * sizeof(float), sizeof values);
@@ -62,6 +51,7 @@ void reconstructPlanes(const OutputKernelParams& params, const int32_t rectangle
 void convertPlanesToRgb(const OutputKernelParams& params, uint32_t width, uint32_t height, const uint16_t* plane0,
     const int16_t* plane1, const int16_t* plane2, float* const outputs[3])
 {
+    const InputCurve inputCurve(params);
     const size_t count = size_t(width) * height / 8 * 8;
     for (size_t i = 0; i < count; ++i) {
         const int32_t y = plane0[i], a = plane1[i], b = plane2[i];
@@ -69,7 +59,7 @@ void convertPlanesToRgb(const OutputKernelParams& params, uint32_t width, uint32
         const int32_t channels[3] = {y - halfA + b + halfB, y - halfA - halfB, y + a + halfA - halfB};
         for (int channel = 0; channel < 3; ++channel) {
             const int16_t wrapped = int16_t(channels[channel]);
-            outputs[channel][i] = atMost(inputCurve(params, std::clamp<int16_t>(wrapped, 0, 4095)), 65535);
+            outputs[channel][i] = std::fmin(inputCurve(std::clamp<int16_t>(wrapped, 0, 4095)), 65535.0f);
         }
     }
 }
@@ -82,8 +72,8 @@ void applyColourMatrix(const OutputKernelParams& params, uint32_t width, uint32_
     for (size_t i = 0; i < count; ++i) {
         float c[3];
         for (int channel = 0; channel < 3; ++channel)
-            c[channel] =
-                atMost(std::fma(inputs[channel][i], params.channelGain[channel], params.channelOffset[channel]), 65535);
+            c[channel] = std::fmin(
+                std::fma(inputs[channel][i], params.channelGain[channel], params.channelOffset[channel]), 65535.0f);
         const float d0 = c[0] - c[2], d1 = c[1] - c[2];
         for (int channel = 0; channel < 3; ++channel) {
             const float mixed = std::fma(matrix[2 * channel + 1], d1, std::fma(matrix[2 * channel], d0, c[2]));

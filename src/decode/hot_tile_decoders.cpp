@@ -75,34 +75,34 @@ struct ShapedPair : CoefficientPair {
 template <uint32_t layoutVariant, uint32_t scaleIndex>
 class SamplePlanes {
 public:
-    explicit SamplePlanes(const TileDecodeJob& tile) : tile_(tile) {}
+    explicit SamplePlanes(const TileDecodeJob& tile) : tile(tile) {}
 
     void write(uint32_t row, uint32_t column, const CoefficientPair& full, const CoefficientPair& half)
     {
         const Place place = at(row, column);
-        fullPlaneTransforms[layoutVariant][scaleIndex](full.values, place.plane0, tile_.plane0Stride);
-        halfPlaneTransforms[layoutVariant][scaleIndex](half.values, place.plane1, place.plane2, tile_.chromaStride);
+        fullPlaneTransforms[layoutVariant][scaleIndex](full.values, place.plane0, tile.plane0Stride);
+        halfPlaneTransforms[layoutVariant][scaleIndex](half.values, place.plane1, place.plane2, tile.chromaStride);
     }
 
     void clear(uint32_t row, uint32_t column)
     {
         const Place place = at(row, column);
         for (uint32_t y = 0; y < block.plane0.rows; ++y)
-            std::fill_n(place.plane0 + y * tile_.plane0Stride, block.plane0.columns, 0);
+            std::fill_n(place.plane0 + y * tile.plane0Stride, block.plane0.columns, 0);
         for (int16_t* plane : {place.plane1, place.plane2})
             for (uint32_t y = 0; y < block.chroma.rows; ++y)
-                std::fill_n(plane + y * tile_.chromaStride, block.chroma.columns, 0);
+                std::fill_n(plane + y * tile.chromaStride, block.chroma.columns, 0);
     }
 
     void finish()
     {
         constexpr bool wholeBlocks = scaleIndex == 0 || (scaleIndex == 1 && layoutVariant >= 2);
-        if (!wholeBlocks || tile_.widthBlocks == 0) return;
-        const BlockEdgePlane plane{tile_.plane0, tile_.plane0Stride, block.plane0, tile_.auxPlane,
-            tile_.auxPlane ? tile_.auxBytes : 0u, tile_.blocksPerRow, tile_.header->edgeFilterWeights.data()};
-        for (uint32_t row = 1; row < tile_.heightBlocks; ++row) smoothTopEdges(plane, row, 0, tile_.widthBlocks);
-        for (uint32_t row = 1; row + 1 < tile_.heightBlocks; ++row)
-            smoothVerticalEdges(plane, row, 0, tile_.widthBlocks - 1u);
+        if (!wholeBlocks || tile.widthBlocks == 0) return;
+        const BlockEdgePlane plane{tile.plane0, tile.plane0Stride, block.plane0, tile.auxPlane,
+            tile.auxPlane ? tile.auxBytes : 0u, tile.blocksPerRow, tile.header->edgeFilterWeights.data()};
+        for (uint32_t row = 1; row < tile.heightBlocks; ++row) smoothTopEdges(plane, row, 0, tile.widthBlocks);
+        for (uint32_t row = 1; row + 1 < tile.heightBlocks; ++row)
+            smoothVerticalEdges(plane, row, 0, tile.widthBlocks - 1u);
     }
 
 private:
@@ -115,12 +115,12 @@ private:
 
     Place at(size_t row, size_t column) const
     {
-        const size_t chroma = row * block.chroma.rows * tile_.chromaStride + column * block.chroma.columns;
-        return {tile_.plane0 + row * block.plane0.rows * tile_.plane0Stride + column * block.plane0.columns,
-            tile_.plane1 + chroma, tile_.plane2 + chroma};
+        const size_t chroma = row * block.chroma.rows * tile.chromaStride + column * block.chroma.columns;
+        return {tile.plane0 + row * block.plane0.rows * tile.plane0Stride + column * block.plane0.columns,
+            tile.plane1 + chroma, tile.plane2 + chroma};
     }
 
-    const TileDecodeJob& tile_;
+    const TileDecodeJob& tile;
 };
 
 // The frequencies across that layout variant 0 keeps of a half-size plane at the smallest scale.
@@ -129,7 +129,7 @@ constexpr std::array<uint32_t, 5> eighthFrequencies{0, 1, 3, 5, 7};
 template <uint32_t layoutVariant, uint32_t scaleIndex>
 class CoefficientRecords {
 public:
-    explicit CoefficientRecords(const TileDecodeJob& tile) : tile_(tile) {}
+    explicit CoefficientRecords(const TileDecodeJob& tile) : tile(tile) {}
 
     template <class Full, class Half>
     void write(uint32_t row, uint32_t column, const Full& full, const Half& half)
@@ -152,15 +152,15 @@ public:
 
 private:
     static constexpr uint32_t size = InterleavedBlockSamples[layoutVariant][scaleIndex];
-    uint16_t* at(size_t row, size_t column) const { return tile_.plane0 + (row * tile_.blocksPerRow + column) * size; }
+    uint16_t* at(size_t row, size_t column) const { return tile.plane0 + (row * tile.blocksPerRow + column) * size; }
 
-    const TileDecodeJob& tile_;
+    const TileDecodeJob& tile;
 };
 
 template <uint32_t scaleIndex>
 class CoefficientPlanes {
 public:
-    explicit CoefficientPlanes(const TileDecodeJob& tile) : tile_(tile) {}
+    explicit CoefficientPlanes(const TileDecodeJob& tile) : tile(tile) {}
 
     template <class Full, class Half>
     void write(uint32_t row, uint32_t column, const Full& full, const Half& half)
@@ -183,16 +183,13 @@ public:
     void finish() {}
 
 private:
-    uint16_t* fullAt(size_t row, size_t column) const
-    {
-        return tile_.plane0 + row * 8 * tile_.frameWidth + column * 128;
-    }
+    uint16_t* fullAt(size_t row, size_t column) const { return tile.plane0 + row * 8 * tile.frameWidth + column * 128; }
     int16_t* halfAt(uint32_t block, size_t row, size_t column) const
     {
-        return (block ? tile_.plane2 : tile_.plane1) + (row * tile_.blocksPerRow + column) * 32;
+        return (block ? tile.plane2 : tile.plane1) + (row * tile.blocksPerRow + column) * 32;
     }
 
-    const TileDecodeJob& tile_;
+    const TileDecodeJob& tile;
 };
 
 // Empty partitions take no place: the later ones move up.
