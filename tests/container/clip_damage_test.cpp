@@ -5,11 +5,10 @@
 #include "container/movie_reader.h"
 #include "corvantine_raw_api.h"
 #include "decode/frame_header.h"
+#include "fuzz.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <functional>
-#include <random>
 
 namespace zelk {
 namespace {
@@ -231,8 +230,7 @@ TEST_F(DamagedClip, AnswersOrThrowsWhereverItIsCut)
     }
 }
 
-// Breaks small clips at random; ZELK_FUZZ_ROUNDS asks for more of it. A clip that crashes the reader stays in the
-// temporary directory.
+// A clip that crashes the reader stays in the temporary directory.
 TEST_F(DamagedClip, AnswersOrThrowsWhateverIsBroken)
 {
     const ClipSettings settings[] = {
@@ -257,10 +255,7 @@ TEST_F(DamagedClip, AnswersOrThrowsWhateverIsBroken)
         clips.push_back(readFile(clipPath));
     }
 
-    const char* wanted = std::getenv("ZELK_FUZZ_ROUNDS");
-    const uint32_t rounds = wanted ? uint32_t(std::strtoul(wanted, nullptr, 10)) : 4000;
-    std::minstd_rand random;
-    for (uint32_t round = 0; round < rounds; ++round) {
+    fuzz(4000, [&](std::mt19937& random, uint32_t) {
         const size_t kind = random() % clips.size();
         Bytes clip = clips[kind];
         const size_t header = findAtom(clips[kind], "moov");
@@ -290,7 +285,7 @@ TEST_F(DamagedClip, AnswersOrThrowsWhateverIsBroken)
         } catch (const std::exception&) {
             // Refused.
         }
-    }
+    });
 }
 
 } // namespace

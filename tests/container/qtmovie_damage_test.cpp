@@ -4,10 +4,9 @@
 #include "clip_maker.h"
 #include "container/qtmovie/byte_order.h"
 #include "container/qtmovie/qt_movie_reader.h"
+#include "fuzz.h"
 #include "temporary_folder.h"
 
-#include <chrono>
-#include <cstdlib>
 #include <gtest/gtest.h>
 #include <map>
 #include <stdexcept>
@@ -296,22 +295,18 @@ TEST_F(DamagedMovieTest, TablesInHolesAreRefusedAtOnce)
     EXPECT_THROW(SampleTable(cache, 0, 1'000'000'000).sum(1, 999'999'999), std::invalid_argument);
 }
 
-// Runs longer when ZELK_FUZZ_SECONDS says so.
 TEST_F(DamagedMovieTest, RandomDamageIsSurvived)
 {
-    const char* wanted = std::getenv("ZELK_FUZZ_SECONDS");
-    const std::chrono::duration<double> duration(wanted ? std::atof(wanted) : 2);
     zelk::test::writeClip(path, settings());
     const Bytes intact = zelk::test::readFile(path);
-    const auto start = std::chrono::steady_clock::now();
-    for (uint32_t seed = 0; std::chrono::steady_clock::now() - start < duration; ++seed) {
-        zelk::test::writeFile(path, zelk::test::damageFile(intact, seed));
+    zelk::test::fuzz(10'000, [&](std::mt19937&, uint32_t round) {
+        zelk::test::writeFile(path, zelk::test::damageFile(intact, round));
         try {
             examine(path);
         } catch (const std::exception&) {
             // Any refusal will do.
         }
-    }
+    });
 }
 
 } // namespace

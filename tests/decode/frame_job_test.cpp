@@ -9,6 +9,7 @@
 #include "decode/tile_boundary_filter.h"
 #include "frame_encoder.h"
 #include "frame_planes.h"
+#include "fuzz.h"
 #include "platform/memory.h"
 
 #include <condition_variable>
@@ -503,18 +504,17 @@ TEST(FrameJob, ClearsWhatNoTileDecodes)
 TEST(FrameJob, SurvivesRandomDamage)
 {
     Scheduler scheduler;
-    std::mt19937 random(7);
-    for (int i = 0; i < 200; ++i) {
-        Frame frame = sampleFrame(i % 4, [&](Bytes& bytes) {
+    fuzz(200, [&](std::mt19937& random, uint32_t round) {
+        Frame frame = sampleFrame(round % 4, [&](Bytes& bytes) {
             const uint32_t headerBytes = random() % 3;
             for (uint32_t n = 0; n < headerBytes; ++n) bytes[8 + random() % 200] = uint8_t(random());
             for (uint32_t n = random() % 20; n > 0; --n)
                 bytes[frameHeaderSize + random() % (bytes.size() - frameHeaderSize)] = uint8_t(random());
         });
-        if (frame.bytes.empty() || frame.header.width * frame.header.height > 1 << 20) continue;
+        if (frame.bytes.empty() || frame.header.width * frame.header.height > 1 << 20) return;
         const uint32_t scale = random() % scaleCount(frame);
-        expectSameResults(scheduler, frame, {.jobFlags = decode | process, .scale = scale}, std::to_string(i));
-    }
+        expectSameResults(scheduler, frame, {.jobFlags = decode | process, .scale = scale}, std::to_string(round));
+    });
 }
 
 TEST(FrameJob, AdmitsOnly32FramesAtOnce)

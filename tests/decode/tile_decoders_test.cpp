@@ -6,13 +6,12 @@
 #include "decode/tile_decoders.h"
 #include "frame_encoder.h"
 #include "frame_planes.h"
+#include "fuzz.h"
 
 #include <algorithm>
 #include <cstring>
 #include <filesystem>
-#include <functional>
 #include <gtest/gtest.h>
-#include <random>
 
 namespace zelk::test {
 namespace {
@@ -244,53 +243,51 @@ TEST(TileDecoders, CoefficientsGiveTheSamePlanes)
 // its memory does, so that the address sanitizer sees any read behind it.
 TEST(TileDecoders, SurviveDamage)
 {
-    std::mt19937 random(20);
-    const auto below = [&](size_t end) { return std::uniform_int_distribution<size_t>(0, end - 1)(random); };
-    const auto damageBytes = [&](Bytes& frame) {
-        const size_t start = below(2) ? frameHeaderSize : 0;
-        for (size_t i = below(20) + 1; i > 0; --i) frame[start + below(frame.size() - start)] = uint8_t(random());
-    };
-    const auto damageRange = [&](Bytes& frame) {
-        const size_t start = frameHeaderSize + below(frame.size() - frameHeaderSize);
-        const size_t end = std::min(frame.size(), start + below(5000));
-        const int value = int(below(5)) * 85; // zeros, ones, both patterns between or anything
-        for (size_t i = start; i < end; ++i) frame[i] = uint8_t(value == 340 ? random() : value);
-    };
-    const auto damagePartitions = [&](Bytes& frame) { // they begin anywhere, and the frame ends early
-        for (size_t i = below(8) + 1; i > 0; --i)
-            put32(frame, 132 + 4 * below(30), uint32_t(below(4) ? below(frame.size()) : random()) & ~7u);
-        frame.resize(frameHeaderSize + below(frame.size() - frameHeaderSize));
-        put32(frame, 4, uint32_t(frame.size()));
-        frame.shrink_to_fit();
-    };
-    const std::function<void(Bytes&)> damages[] = {damageBytes, damageRange, damagePartitions};
-
-    size_t intact = 0, damaged = 0;
+    std::vector<Bytes> frames;
     for (uint32_t variant = 0; variant < 4; ++variant) {
         FrameSettings settings = unevenTiles(variant, 1);
         settings.width = 240;
         settings.columnWidths = {96, 144};
         settings.height = 120;
         settings.rowHeight = 48;
-        const Bytes whole = encodeFrame(settings, movingScene(0, 0.1f));
-        for (int round = 0; round < 120; ++round) {
-            SCOPED_TRACE(testing::Message() << "variant " << variant << ", round " << round);
-            Bytes frame = whole;
-            damages[round % 3](frame);
-            if (!convertFrame(frame)) continue;
-            for (uint32_t scale = headerOf(frame).scaleOffset(); scale < 4; ++scale) {
-                const FramePlanes planes = decodeFrame(frame, scale);
-                EXPECT_EQ(planes, decodeFrame(frame, scale));
-                if (scale != headerOf(frame).scaleOffset()) continue;
-                const FramePlanes even = decodeFrame(frame, scale, false);
-                const FramePlanes expected = decodeFrame(frame, scale, false, plainTileDecoder(scale));
-                EXPECT_EQ(even.intact, expected.intact);
-                EXPECT_LE(countApart(even.plane0, expected.plane0, 1), 5u); // damaged weights enlarge a difference
-                EXPECT_EQ(countApart(even.plane2, expected.plane2, 1), 0u);
-                ++(even.intact ? intact : damaged);
-            }
-        }
+        frames.push_back(encodeFrame(settings, movingScene(0, 0.1f)));
     }
+    size_t intact = 0, damaged = 0;
+    fuzz(480, [&](std::mt19937& random, uint32_t round) {
+        const auto below = [&](size_t end) { return std::uniform_int_distribution<size_t>(0, end - 1)(random); };
+        Bytes frame = frames[round % 4];
+        switch (below(3)) {
+        case 0: // a few bytes
+            for (size_t i = below(20) + 1, start = below(2) ? frameHeaderSize : 0; i > 0; --i)
+                frame[start + below(frame.size() - start)] = uint8_t(random());
+            break;
+        case 1: { // a range
+            const size_t start = frameHeaderSize + below(frame.size() - frameHeaderSize);
+            const size_t end = std::min(frame.size(), start + below(5000));
+            const int value = int(below(5)) * 85; // zeros, ones, both patterns between or anything
+            for (size_t i = start; i < end; ++i) frame[i] = uint8_t(value == 340 ? random() : value);
+            break;
+        }
+        default: // partitions begin anywhere, and the frame ends early
+            for (size_t i = below(8) + 1; i > 0; --i)
+                put32(frame, 132 + 4 * below(30), uint32_t(below(4) ? below(frame.size()) : random()) & ~7u);
+            frame.resize(frameHeaderSize + below(frame.size() - frameHeaderSize));
+            put32(frame, 4, uint32_t(frame.size()));
+            frame.shrink_to_fit();
+        }
+        if (!convertFrame(frame)) return;
+        for (uint32_t scale = headerOf(frame).scaleOffset(); scale < 4; ++scale) {
+            const FramePlanes planes = decodeFrame(frame, scale);
+            EXPECT_EQ(planes, decodeFrame(frame, scale));
+            if (scale != headerOf(frame).scaleOffset()) continue;
+            const FramePlanes even = decodeFrame(frame, scale, false);
+            const FramePlanes expected = decodeFrame(frame, scale, false, plainTileDecoder(scale));
+            EXPECT_EQ(even.intact, expected.intact);
+            EXPECT_LE(countApart(even.plane0, expected.plane0, 1), 5u); // damaged weights enlarge a difference
+            EXPECT_EQ(countApart(even.plane2, expected.plane2, 1), 0u);
+            ++(even.intact ? intact : damaged);
+        }
+    });
     EXPECT_GT(intact, 20u);
     EXPECT_GT(damaged, 100u);
 }

@@ -1,11 +1,11 @@
 // What the reader takes from a document, what it passes over with a warning, and what stops it.
 
+#include "fuzz.h"
 #include "sidecar/sidecar_reader.h"
 #include "sidecar/sidecar_writer.h"
 #include "test_clip.h"
 
 #include <gtest/gtest.h>
-#include <random>
 #include <sstream>
 
 namespace zelk::test {
@@ -226,10 +226,9 @@ TEST(SidecarReader, SurvivesDamage)
 	}
 })";
     const std::string_view fragments = "{}[]:,\"\\/*0-.e \n\xC3";
-    std::mt19937 random(1);
-    const auto below = [&](size_t end) { return random() % end; };
     int successes = 0;
-    for (int round = 0; round < 100'000; ++round) {
+    fuzz(100'000, [&](std::mt19937& random, uint32_t) {
+        const auto below = [&](size_t end) { return random() % end; };
         std::string text = whole;
         for (size_t changes = 1 + below(3); changes > 0; --changes) {
             const size_t position = below(text.size());
@@ -254,10 +253,10 @@ TEST(SidecarReader, SurvivesDamage)
             return success ? writeSidecar(cache, testClip()) : "";
         };
         const std::string written = rewrite(text);
-        if (written.empty()) continue;
+        if (written.empty()) return;
         ++successes;
         ASSERT_EQ(rewrite(written), written) << text;
-    }
+    });
     EXPECT_GT(successes, 10'000);
 }
 

@@ -1,0 +1,62 @@
+// Whole clips with random damage, on their way from the file to the picture and to an export.
+
+#include "decode/frame_header.h"
+#include "frame_encoder.h"
+#include "fuzz.h"
+#include "temporary_folder.h"
+#include "test_caller.h"
+#include "values.h"
+
+namespace zelk::test {
+namespace {
+
+TEST_F(CodecTest, DamagedClipsGivePicturesOrFailures)
+{
+    constexpr uint32_t scales[] = {code("full"), code("half"), code("qrtr"), code("eith"), code("lluf"), code("htie")};
+    constexpr uint32_t formats[] = {code("rgba"), code("16pl"), code("f32a")};
+    ClipSettings settings{.frames = 2, .width = 192, .height = 96, .alignment = 64};
+    std::vector<Bytes> frames;
+    for (uint32_t variant = 0; variant < 4; ++variant) {
+        frames.push_back(encodeFrame(
+            {.width = settings.width, .height = settings.height, .layoutVariant = variant}, movingScene(0)));
+    }
+    const TemporaryFolder folder;
+    const std::string path = folder / "clip.zelk", exportPath = folder / "export.zelk";
+    uint32_t pictures = 0, exports = 0;
+    fuzz(300, [&](std::mt19937& random, uint32_t round) {
+        settings.frame = [&](uint32_t) {
+            Bytes frame = frames[round % frames.size()];
+            const bool inHeader = random() % 2;
+            const size_t start = inHeader ? 8 : frameHeaderSize, end = inHeader ? 200 : frame.size();
+            for (uint32_t changes = random() % 8; changes != 0; --changes) {
+                frame[start + random() % (end - start)] = uint8_t(random());
+            }
+            return frame;
+        };
+        writeClip(path, settings);
+        if (random() % 2) writeFile(path, damageFile(readFile(path), random()));
+
+        IZelkClip* opened = nullptr;
+        if (codec->OpenClip(Text(path), &opened) != S_OK) return;
+        const auto clip = Ref<IZelkClip>::take(opened);
+        IZelkJob* job = nullptr;
+        for (uint64_t index = 0; index < settings.frames; ++index) {
+            if (read(*clip, index) != S_OK) continue;
+            const Ref<IZelkFrame> source = frame;
+            source->SetResolutionScale(scales[random() % std::size(scales)]);
+            source->SetResourceFormat(formats[random() % std::size(formats)]);
+            if (source->CreateDecodeAndProcessJob(nullptr, nullptr, &job) == S_OK && finish(job) == S_OK) ++pictures;
+        }
+        if (random() % 4 != 0) return;
+        if (clip->CreateTrimJob(Text(exportPath), 0, 2, nullptr, nullptr, &job) != S_OK) return;
+        if (finish(job) != S_OK) return;
+        openClip(*codec, exportPath);
+        std::filesystem::remove(exportPath);
+        ++exports;
+    });
+    EXPECT_GT(pictures, 100u);
+    EXPECT_GT(exports, 10u);
+}
+
+} // namespace
+} // namespace zelk::test

@@ -1,0 +1,28 @@
+// Tests with random damage: as many rounds as each asks for, or as many as fit into ZELK_FUZZ_SECONDS.
+
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace zelk::test {
+
+// Calls `run(random, round)`. A round does the same each time, however many come before it.
+template <class Run>
+void fuzz(uint32_t rounds, Run&& run)
+{
+    using Clock = std::chrono::steady_clock;
+    const char* const seconds = std::getenv("ZELK_FUZZ_SECONDS");
+    const auto end = Clock::now() + std::chrono::seconds(seconds ? std::atoi(seconds) : 0);
+    for (uint32_t round = 0; seconds ? Clock::now() < end : round < rounds; ++round) {
+        SCOPED_TRACE(testing::Message() << "round " << round);
+        std::mt19937 random(round);
+        run(random, round);
+        if (testing::Test::HasFatalFailure()) return;
+    }
+}
+
+} // namespace zelk::test
