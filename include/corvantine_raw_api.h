@@ -3,9 +3,9 @@
 // Objects are counted. What an operation hands out (an object, a string, a value) is the caller's to release;
 // arguments, and pointers into an object's memory, are lent.
 //
-// Every operation may be called from any thread. The factory, codecs, configurations, clips, jobs and everything that
-// never changes serve several threads at once. Iterators, devices, texture helpers, copied settings, a frame's scale
-// and format, and values are for one thread at a time.
+// Every operation may be called from any thread. The factory, codecs, configurations, clips, frames, jobs and
+// everything that never changes serve several threads at once. Iterators, devices, texture helpers, copied settings and
+// values are for one thread at a time.
 //
 // Results: S_OK; E_POINTER for a null pointer where a result should go; E_FAIL for whatever goes wrong inside. Comments
 // name the others. A failed operation leaves what it should have filled as it was, null or empty.

@@ -314,7 +314,7 @@ public:
             Owned<IZelkClip> clip;
             expect(codecs[0]->OpenClip(Text(sources[i].path), into(clip)));
             const auto frame = awaitFrame(*clip, newFate(sources[i]), nullptr, 0);
-            for (size_t number = 0; Look & look : looks.emplace_back()) look = makeLook(*clip, *frame, number++);
+            for (size_t number = 0; auto& look : looks.emplace_back()) look = makeLook(*clip, *frame, number++);
         }
     }
 
@@ -336,6 +336,7 @@ public:
             return references == 1;
         };
         waitUntil(isAlone, "the callback is still held");
+        expect(memory.inUse == 0, "buffers stay behind");
         for (const Fate& fate : fates) {
             expect(fate.submitted <= 1 && fate.aborted <= 1, "submitted or aborted twice");
             expect(fate.submitted == 1 ? fate.aborted + fate.completed == 1 : fate.completed == 0,
@@ -773,6 +774,7 @@ private:
         expect(devices->CreateDevice(into(device)));
         Fate& fate = newFate(sources[0]);
         IZelkCodec& codec = *oneOf(codecs);
+        expect(codec.SetCallback(this));
         const HRESULT result = oneIn(2) ? codec.PreparePipelineForDevice(device.get(), &fate)
                                         : codec.PreparePipeline(code("cpub"), nullptr, nullptr, &fate);
         expect(result, {S_OK, S_FALSE});
@@ -785,7 +787,7 @@ private:
         if (!oneIn(8)) return;
         Owned<IZelkCodec> codec;
         Owned<IZelkClip> clip;
-        expect(factory->CreateCodec(into(codec)));
+        expect(Owned<IZelkFactory>(CreateCorvantineRawFactoryInstance())->CreateCodec(into(codec)));
         const auto configuration = as<IZelkConfiguration>(*codec);
         expect(configuration->SetCpuThreadCount(below(20)));
         expect(configuration->SetPerFrameTimeline(oneIn(2)));
