@@ -11,7 +11,6 @@
 #include <mutex>
 
 namespace zelk {
-
 namespace {
 
 std::mutex factoryMutex;

@@ -10,7 +10,6 @@
 #include <stdexcept>
 
 namespace zelk {
-
 namespace {
 
 // In the order of the plug-in manager's back-ends.
@@ -47,7 +46,7 @@ std::optional<uint64_t> backEndIndexOfPipeline(uint32_t pipeline)
 {
     const auto found = std::find(pipelines.begin(), pipelines.end(), pipeline);
     if (found == pipelines.end()) return {};
-    return static_cast<uint64_t>(found - pipelines.begin());
+    return uint64_t(found - pipelines.begin());
 }
 
 DecoderServices* servicesOfPipeline(uint32_t pipeline)
@@ -116,7 +115,7 @@ HRESULT ZelkPipelineDeviceIterator::CreateDevice(IZelkPipelineDevice** device)
     if (position >= count) return E_FAIL;
     return guarded([&] {
         const uint64_t index = (devices->getDefaultDeviceIndex() + position) % count;
-        *device = new ZelkPipelineDevice(pipeline, interop, static_cast<uint32_t>(index), *factory);
+        *device = new ZelkPipelineDevice(pipeline, interop, uint32_t(index), *factory);
         return S_OK;
     });
 }

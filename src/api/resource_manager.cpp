@@ -8,7 +8,6 @@
 #include <cstring>
 
 namespace zelk {
-
 namespace {
 
 constexpr size_t trackedResources = 64;
@@ -79,7 +78,7 @@ void* ZelkResourceManager::takeCached(const Kind& kind, uint32_t size)
 {
     const std::lock_guard lock(mutex);
     if (inUse.size() == trackedResources) return nullptr;
-    const float largest = static_cast<float>(size) * 1.1f;
+    const float largest = float(size) * 1.1f;
     auto found = released.end();
     for (auto entry = released.begin(); entry != released.end(); ++entry) {
         if (entry->kind != kind) continue;
@@ -87,7 +86,7 @@ void* ZelkResourceManager::takeCached(const Kind& kind, uint32_t size)
             found = entry;
             break;
         }
-        if (found == released.end() && entry->size > size && entry->size <= static_cast<uint64_t>(largest)) {
+        if (found == released.end() && entry->size > size && entry->size <= uint64_t(largest)) {
             found = entry;
         }
     }

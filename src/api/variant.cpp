@@ -61,7 +61,7 @@ HRESULT SafeArrayGetLBound(const SAFEARRAY* array, uint32_t dimension, int64_t* 
     if (!array) return E_FAIL;
     if (dimension != 1) return E_INVALIDARG;
     if (!bound) return E_POINTER;
-    *bound = static_cast<uint32_t>(array->lowerBound);
+    *bound = uint32_t(array->lowerBound);
     return S_OK;
 }
 
@@ -69,7 +69,7 @@ HRESULT SafeArrayGetLBound(const SAFEARRAY* array, uint32_t dimension, int64_t* 
 HRESULT SafeArrayGetUBound(const SAFEARRAY* array, uint32_t dimension, int64_t* bound)
 {
     const HRESULT result = SafeArrayGetLBound(array, dimension, bound);
-    if (result == S_OK) *bound = static_cast<uint32_t>(*bound + array->elementCount - 1);
+    if (result == S_OK) *bound = uint32_t(*bound + array->elementCount - 1);
     return result;
 }
 

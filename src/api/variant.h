@@ -62,7 +62,7 @@ std::span<const Element> arrayElements(const VARIANT& variant)
 template <class Element>
 void setVariantArray(VARIANT& variant, std::span<const Element> elements)
 {
-    const SafeArrayBound bound{0, static_cast<uint32_t>(elements.size())};
+    const SafeArrayBound bound{0, uint32_t(elements.size())};
     SAFEARRAY* const array = SafeArrayCreate(variantTypeOf<Element>, 1, &bound);
     if (!array) throw std::bad_alloc();
     if (!elements.empty()) std::memcpy(array->data, elements.data(), elements.size_bytes());

@@ -6,7 +6,6 @@
 #include "platform/dynamic_library.h"
 
 namespace zelk {
-
 namespace {
 
 struct BackEndDescription {

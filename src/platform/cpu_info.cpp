@@ -7,7 +7,6 @@
 #include <thread>
 
 namespace zelk {
-
 namespace {
 
 bool hasKernelInstructions()

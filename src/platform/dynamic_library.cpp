@@ -6,7 +6,6 @@
 #include <dlfcn.h>
 
 namespace zelk {
-
 namespace {
 
 std::string withSlashes(std::string_view path)

@@ -10,7 +10,7 @@ namespace zelk {
 constexpr uint32_t hashFnv1a(std::string_view bytes)
 {
     uint32_t hash = 2166136261;
-    for (char byte : bytes) hash = (hash ^ static_cast<uint8_t>(byte)) * 16777619;
+    for (char byte : bytes) hash = (hash ^ uint8_t(byte)) * 16777619;
     return hash;
 }
 

@@ -13,7 +13,6 @@
 #include <string_view>
 
 namespace zelk {
-
 namespace {
 
 struct OpenGL {

@@ -20,7 +20,7 @@ void alignedFree(void* pointer)
 
 uint64_t systemPageSize()
 {
-    static const uint64_t size = static_cast<uint64_t>(getpagesize());
+    static const uint64_t size = uint64_t(getpagesize());
     return size;
 }
 

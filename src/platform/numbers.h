@@ -8,7 +8,7 @@
 
 namespace zelk {
 
-/// Truncates towards zero. Values out of range give the nearest integer there is, NaN gives 0.
+// Truncates towards zero. Values out of range give the nearest integer there is, NaN gives 0.
 template <std::integral Integer, std::floating_point Float>
 constexpr Integer truncateToInteger(Float value)
 {

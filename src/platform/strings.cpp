@@ -13,13 +13,12 @@ struct CFStringObject {
 };
 
 namespace zelk {
-
 namespace {
 
 // Bytes of the character at the start of the text; 0 when it is no character.
 size_t characterLength(std::string_view text)
 {
-    const auto byte = [&](size_t i) { return i < text.size() ? static_cast<uint8_t>(text[i]) : 0u; };
+    const auto byte = [&](size_t i) { return i < text.size() ? uint8_t(text[i]) : 0u; };
     const auto continues = [&](size_t i) { return (byte(i) & 0xC0) == 0x80; };
     const uint32_t first = byte(0);
     if (first < 0x80) return 1;
@@ -97,7 +96,7 @@ bool CFStringGetCString(CFStringRef string, char* buffer, long bufferSize, uint3
 {
     if (!string || !buffer || encoding != kCFStringEncodingUTF8) return false;
     const size_t size = string->text.size() + 1;
-    if (bufferSize < 0 || size > static_cast<size_t>(bufferSize)) return false;
+    if (bufferSize < 0 || size > size_t(bufferSize)) return false;
     std::memcpy(buffer, string->text.c_str(), size);
     return true;
 }
@@ -108,7 +107,7 @@ long CFStringGetLength(CFStringRef string)
     long length = 0;
     if (string) {
         for (const char c : string->text) {
-            const uint8_t byte = static_cast<uint8_t>(c);
+            const uint8_t byte = uint8_t(c);
             length += (byte & 0xC0) != 0x80;
             length += byte >= 0xF0;
         }

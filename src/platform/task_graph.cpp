@@ -26,7 +26,6 @@ static void __tsan_release(void*) {}
 #endif
 
 namespace zelk {
-
 namespace {
 
 using Counter = std::atomic_ref<uint32_t>;
@@ -65,7 +64,7 @@ try {
 } // namespace
 
 struct TaskExecutor::State {
-    explicit State(uint32_t workerCount) : arena(static_cast<int>(workerCount), 0) {}
+    explicit State(uint32_t workerCount) : arena(int(workerCount), 0) {}
     void beginGraph();
     void endGraph();
 
@@ -131,7 +130,7 @@ void TaskGraph::State::prepare()
     for (Node node = 0; node < count; ++node) {
         if (waitingFor[node] == 0) roots.push_back(node);
     }
-    remaining = static_cast<uint32_t>(count) + 1;
+    remaining = uint32_t(count) + 1;
 }
 
 // Runs on a worker, so that a graph that ends at once never completes on its caller's thread.

@@ -23,7 +23,7 @@ void appendText(std::string& text, std::string_view value)
     for (char c : value) {
         if (const size_t i = jsonEscapedCharacters.find(c); i != value.npos) {
             text += {'\\', jsonEscapeLetters[i]};
-        } else if (static_cast<uint8_t>(c) < ' ') {
+        } else if (uint8_t(c) < ' ') {
             std::array<char, 8> escape;
             std::snprintf(escape.data(), escape.size(), "\\u%04x", unsigned(c));
             text += escape.data();

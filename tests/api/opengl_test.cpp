@@ -109,8 +109,8 @@ template <class Sample>
 Sample sampleOf(uint8_t value)
 {
     if constexpr (std::is_same_v<Sample, uint8_t>) return value;
-    if constexpr (std::is_same_v<Sample, uint16_t>) return static_cast<uint16_t>(value * 257);
-    if constexpr (std::is_same_v<Sample, float>) return static_cast<float>(value) / 255;
+    if constexpr (std::is_same_v<Sample, uint16_t>) return uint16_t(value * 257);
+    if constexpr (std::is_same_v<Sample, float>) return float(value) / 255;
 }
 
 // Pixel i has red 10 i, green 10 i + 1 and blue 10 i + 2.
@@ -122,8 +122,7 @@ std::vector<uint8_t> makePixels(const char* channels, bool planar)
     for (size_t pixel = 0; pixel < 6; ++pixel) {
         for (size_t i = 0; i < count; ++i) {
             const char channel = channels[i];
-            const auto value =
-                static_cast<uint8_t>(channel == 'a' ? 255 : 10 * pixel + std::string_view("rgb").find(channel));
+            const auto value = uint8_t(channel == 'a' ? 255 : 10 * pixel + std::string_view("rgb").find(channel));
             samples[planar ? i * 6 + pixel : pixel * count + i] = sampleOf<Sample>(value);
         }
     }

@@ -179,7 +179,7 @@ protected:
 
 TEST_F(DeviceResources, TravelThroughTheBackEnd)
 {
-    const auto page = static_cast<uint32_t>(services.page);
+    const auto page = uint32_t(services.page);
     char* const source = static_cast<char*>(create(page));
     char* const target = static_cast<char*>(create(page));
     void* const first = createOnDevice(page);

@@ -28,7 +28,7 @@ public:
         static constexpr const char* names[] = {"Slow device", "Fast device"};
         return index < 2 ? names[index] : nullptr;
     }
-    uint32_t getDeviceId(uint64_t index) override { return static_cast<uint32_t>(100 + index); }
+    uint32_t getDeviceId(uint64_t index) override { return uint32_t(100 + index); }
     bool createContextAndCommandQueue(uint64_t index, void** contextOut, void** commandQueueOut) override
     {
         *contextOut = new uint64_t(index);

@@ -20,7 +20,7 @@ namespace {
 
 size_t countOpen(const char* folder)
 {
-    return static_cast<size_t>(std::distance(std::filesystem::directory_iterator(folder), {}));
+    return size_t(std::distance(std::filesystem::directory_iterator(folder), {}));
 }
 size_t threadCount()
 {

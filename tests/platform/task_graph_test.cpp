@@ -14,7 +14,7 @@ namespace {
 
 size_t threadCount()
 {
-    return static_cast<size_t>(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
+    return size_t(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
 }
 
 // The system takes a moment to clear away a thread that has been joined.
