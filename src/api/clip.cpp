@@ -52,8 +52,7 @@ CVNQTMovie::AudioTrackInfo soundOf(const ZelkMovieInfo& clip)
 
 uint64_t frameBufferSize(uint64_t sampleSize)
 {
-    const uint64_t page = systemPageSize();
-    return (sampleSize + page + 14) / page * page + page;
+    return inWholePages(sampleSize + roomAfterFrame) + systemPageSize();
 }
 
 ZelkClip::Session::~Session()

@@ -17,7 +17,9 @@ namespace zelk {
 
 class ZelkCodec;
 
-// Bytes of the buffer for a frame whose sample has this size: whole pages, with room after the data.
+constexpr uint64_t roomAfterFrame = 15; // that decoders may load beyond a frame's end
+
+// Bytes of the buffer for a frame whose sample has this size: whole pages, also when the sample doesn't begin on one.
 uint64_t frameBufferSize(uint64_t sampleSize);
 
 class ZelkClip final : public Object<IZelkClip, IZelkClipEx, IZelkClipResolutions, IZelkClipAudio,

@@ -10,15 +10,6 @@
 #include <stdexcept>
 
 namespace zelk {
-namespace {
-
-uint64_t inWholePages(uint64_t size)
-{
-    const uint64_t page = systemPageSize();
-    return (size + page - 1) / page * page;
-}
-
-} // namespace
 
 SharedFloatBuffer::SharedFloatBuffer(std::span<const float> floats) : count(floats.size())
 {

@@ -12,8 +12,6 @@
 namespace zelk {
 namespace {
 
-constexpr uint64_t roomAfterData = 15; // that decoders may load beyond a frame's end
-
 class ZelkReadJob final : public ZelkQueuedJob {
 public:
     ZelkReadJob(ZelkClip& clip, uint64_t frameIndex, std::span<uint8_t> buffer, IZelkCallback* callback)
@@ -60,7 +58,7 @@ HRESULT ZelkReadJob::readFrame()
     }
     ZelkMetadataPerFrameRecord record = defaultFrameMetadata;
     const ZelkFrameRead read = reader->readFrame(frameIndex, &record, buffer, convertedFrameHeader);
-    if (buffer.size() > frameHeaderSize && buffer.size() < read.usedSize + roomAfterData) return E_FAIL;
+    if (buffer.size() > frameHeaderSize && buffer.size() < read.usedSize + roomAfterFrame) return E_FAIL;
     frame = Ref<ZelkFrame>::take(new ZelkFrame(*clip, read.sample.frame, record, buffer, std::move(memory)));
     return S_OK;
 }

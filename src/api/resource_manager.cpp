@@ -69,8 +69,7 @@ void* ZelkResourceManager::allocate(const Kind& kind, uint32_t size)
         return services ? services->allocateResource(kind.context, kind.commandQueue, size, kind.usage) : nullptr;
     }
     if (kind.usage != code("rcwc")) return nullptr;
-    const uint64_t page = systemPageSize();
-    return alignedAlloc((size + page - 1) / page * page, page);
+    return alignedAlloc(inWholePages(size), systemPageSize());
 }
 
 // A resource of the same size, or else the oldest that is at most a tenth larger.

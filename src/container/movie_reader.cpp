@@ -324,10 +324,9 @@ ZelkFrameRead ZelkMovieReader::readFrame(
 // Whole pages, which can go past the system's file cache.
 std::span<uint8_t> ZelkMovieReader::readWholeSample(const ZelkFrameSample& sample, std::span<uint8_t> buffer)
 {
-    const uint64_t page = systemPageSize();
-    const uint64_t head = sample.fileOffset % page;
+    const uint64_t head = sample.fileOffset % systemPageSize();
     const uint64_t needed = head + sample.byteCount;
-    const uint64_t total = (needed + page - 1) / page * page;
+    const uint64_t total = inWholePages(needed);
     if (total > buffer.size()) refuse("insufficient buffer size to read aligned frame");
     const int64_t count =
         parts[sample.part].movie.file().readAt(buffer.data(), total, int64_t(sample.fileOffset - head));

@@ -17,8 +17,7 @@ constexpr uint32_t bandRows = 16;
 
 uint32_t outputBandRows(uint32_t anamorphicMode)
 {
-    const uint32_t group = uint32_t(rowGroups[anamorphicMode].planeRows);
-    return (bandRows + group - 1) / group * group;
+    return uint32_t(roundUp(bandRows, uint64_t(rowGroups[anamorphicMode].planeRows)));
 }
 
 } // namespace

@@ -57,10 +57,9 @@ void keepOffBorder(int32_t& start, int32_t& size, int32_t frameSize, int32_t blo
     size = std::max(size, 0);
 }
 
-std::optional<uint32_t> wholePages(uint64_t size)
+std::optional<uint32_t> bufferSize(uint64_t size)
 {
-    const uint64_t page = systemPageSize();
-    size = (size + page - 1) / page * page;
+    size = inWholePages(size);
     if (size > std::numeric_limits<uint32_t>::max()) return std::nullopt;
     return uint32_t(size);
 }
@@ -205,7 +204,7 @@ std::optional<BufferSizes> computeBufferSizes(const ZelkFrameHeader& header, uin
     }
     if (jobFlags & (JobFlagsImage | JobFlagCoefficientPlanes)) processed = uint64_t(processedWidth) * processedHeight;
     if (processed > std::numeric_limits<uint32_t>::max()) return std::nullopt;
-    const auto decodedSize = wholePages(decoded), processedSize = wholePages(processed * bytesPerPixel(resourceFormat));
+    const auto decodedSize = bufferSize(decoded), processedSize = bufferSize(processed * bytesPerPixel(resourceFormat));
     if (!decodedSize || !processedSize) return std::nullopt;
     return BufferSizes{*decodedSize, *processedSize};
 }

@@ -14,6 +14,16 @@ void alignedFree(void* pointer);
 
 uint64_t systemPageSize();
 
+// To the next multiple of a page, block, sector or alignment.
+constexpr uint64_t roundUp(uint64_t value, uint64_t unit)
+{
+    return (value + unit - 1) / unit * unit;
+}
+inline uint64_t inWholePages(uint64_t size)
+{
+    return roundUp(size, systemPageSize());
+}
+
 struct AlignedDeleter {
     void operator()(void* pointer) const { alignedFree(pointer); }
 };

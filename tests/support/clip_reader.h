@@ -22,8 +22,7 @@ inline std::unique_ptr<ZelkMovieReader> openReader(const std::string& path)
 // Room for a sample wherever it begins in a page.
 struct FrameBuffer {
     explicit FrameBuffer(uint64_t sampleSize)
-        : size((sampleSize + 2 * systemPageSize() - 1) / systemPageSize() * systemPageSize()),
-          bytes(makeAlignedBuffer<uint8_t>(size, systemPageSize()))
+        : size(inWholePages(sampleSize + systemPageSize())), bytes(makeAlignedBuffer<uint8_t>(size, systemPageSize()))
     {
     }
     operator std::span<uint8_t>() const { return {bytes.get(), size}; }

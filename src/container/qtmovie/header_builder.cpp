@@ -3,6 +3,7 @@
 #include "container/qtmovie/header_builder.h"
 
 #include "container/qtmovie/byte_order.h"
+#include "platform/memory.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -61,7 +62,7 @@ void QTMovieHeaderSerialiser::commit(const void* bytes, uint64_t count)
 
 void QTMovieHeaderSerialiser::finish()
 {
-    const uint64_t end = roundUp(used, sectorSize);
+    const uint64_t end = zelk::roundUp(used, sectorSize);
     std::memset(buffer + used, 0, end - used);
     used = end;
     flush();

@@ -8,12 +8,6 @@
 
 namespace CVNQTMovie {
 
-// To the next multiple of a block, sector or alignment.
-constexpr uint64_t roundUp(uint64_t value, uint64_t unit)
-{
-    return (value + unit - 1) / unit * unit;
-}
-
 // Failures throw std::system_error. One thread at a time: a transfer first moves the file position.
 class MovieFile {
 public:

@@ -4,6 +4,7 @@
 
 #include "container/qtmovie/byte_order.h"
 #include "container/qtmovie/time_scale.h"
+#include "platform/memory.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -311,7 +312,7 @@ QTMovieReader::AlignedSamples QTMovieReader::getMediaSamples(
     if (!buffer.data()) return samples;
 
     const uint64_t needed = samples.headBytes + samples.byteCount;
-    const uint64_t total = roundUp(needed, block);
+    const uint64_t total = zelk::roundUp(needed, block);
     if (total > buffer.size()) refuse("dataOut array is too small");
     const int64_t count = movieFile.readAt(buffer.data(), total, int64_t(run.fileOffset - samples.headBytes));
     if (count < 0) throw std::system_error(errno, std::system_category());

@@ -88,7 +88,7 @@ void QTMovieWriter::open(const char* path, uint32_t timeScale, uint64_t openFlag
     flags = openFlags;
     movieTimeScale = timeScale;
     creationTime = currentMovieTime();
-    dataPosition = roundUp(flags & isoForm ? 44 : 40, sectorSize);
+    dataPosition = zelk::roundUp(flags & isoForm ? 44 : 40, sectorSize);
 
     constexpr uint32_t normalRate = 0x10000;
     constexpr uint16_t normalVolume = 0x100;
@@ -194,7 +194,7 @@ void QTMovieWriter::write(
 
 void QTMovieWriter::padTo(uint64_t alignment)
 {
-    const uint64_t missing = roundUp(endOfData(), alignment) - endOfData();
+    const uint64_t missing = zelk::roundUp(endOfData(), alignment) - endOfData();
     if (missing != 0) queue({zeros.get(), missing}, QueueOwner());
 }
 
@@ -316,7 +316,7 @@ void QTMovieWriter::writeFileStart(uint64_t headerPosition)
 {
     const Bytes type = fileType(flags);
     Bytes start = joinBytes(type, mediaDataHeader(type.size(), headerPosition));
-    start.resize(roundUp(start.size(), sectorSize));
+    start.resize(zelk::roundUp(start.size(), sectorSize));
     if (file.writeAt(start.data(), start.size(), 0) != int64_t(start.size()))
         throw std::system_error(EIO, std::system_category());
 }
