@@ -16,17 +16,6 @@ namespace {
 std::mutex factoryMutex;
 ZelkFactory* factoryInstance = nullptr; // under the mutex
 
-// Hands a new object to the caller; whatever its constructor throws becomes E_FAIL.
-template <class Made, class Interface, class... Arguments>
-HRESULT create(Interface** out, Arguments&&... arguments)
-{
-    if (!out) return E_POINTER;
-    return guarded([&] {
-        *out = new Made(std::forward<Arguments>(arguments)...);
-        return S_OK;
-    });
-}
-
 } // namespace
 
 IZelkFactory* ZelkFactory::acquire()
@@ -66,23 +55,23 @@ HRESULT ZelkFactory::queryFurther(REFIID id, void** out)
 
 HRESULT ZelkFactory::CreateCodec(IZelkCodec** codec)
 {
-    return create<ZelkCodec>(codec, *this);
+    return giveObject(codec, [&] { return new ZelkCodec(*this); });
 }
 
 HRESULT ZelkFactory::CreatePipelineIterator(uint32_t interop, IZelkPipelineIterator** iterator)
 {
-    return create<ZelkPipelineIterator>(iterator, interop, *this);
+    return giveObject(iterator, [&] { return new ZelkPipelineIterator(interop, *this); });
 }
 
 HRESULT ZelkFactory::CreatePipelineDeviceIterator(
     uint32_t pipeline, uint32_t interop, IZelkPipelineDeviceIterator** iterator)
 {
-    return create<ZelkPipelineDeviceIterator>(iterator, pipeline, interop, *this);
+    return giveObject(iterator, [&] { return new ZelkPipelineDeviceIterator(pipeline, interop, *this); });
 }
 
 HRESULT ZelkFactory::CreateAnamorphicOverride(IZelkAnamorphicOverride** anamorphic)
 {
-    return create<ZelkAnamorphicOverride>(anamorphic);
+    return giveObject(anamorphic, [] { return new ZelkAnamorphicOverride; });
 }
 
 } // namespace zelk

@@ -113,10 +113,9 @@ HRESULT ZelkPipelineDeviceIterator::CreateDevice(IZelkPipelineDevice** device)
     if (!device) return E_POINTER;
     const uint64_t count = deviceCount();
     if (position >= count) return E_FAIL;
-    return guarded([&] {
+    return giveObject(device, [&] {
         const uint64_t index = (devices->getDefaultDeviceIndex() + position) % count;
-        *device = new ZelkPipelineDevice(pipeline, interop, uint32_t(index), *factory);
-        return S_OK;
+        return new ZelkPipelineDevice(pipeline, interop, uint32_t(index), *factory);
     });
 }
 
@@ -188,11 +187,7 @@ HRESULT ZelkPipelineDevice::GetPipelineName(CFStringRef* name)
 
 HRESULT ZelkPipelineDevice::GetOpenGLInteropHelper(IZelkOpenGLInteropHelper** helper)
 {
-    if (!helper) return E_POINTER;
-    return guarded([&] {
-        *helper = new ZelkOpenGLInteropHelper(*this, *servicesOfPipeline(pipeline));
-        return S_OK;
-    });
+    return giveObject(helper, [&] { return new ZelkOpenGLInteropHelper(*this, *servicesOfPipeline(pipeline)); });
 }
 
 } // namespace zelk

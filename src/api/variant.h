@@ -5,9 +5,9 @@
 #include "corvantine_raw_api.h"
 
 #include <cstring>
+#include <new>
 #include <span>
 #include <string_view>
-#include <type_traits>
 
 namespace zelk {
 

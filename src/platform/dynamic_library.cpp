@@ -1,4 +1,4 @@
-// Dynamic loading, and where a loaded image lies on disk.
+// The functions of the system's loader, and paths as it names them.
 
 #include "platform/dynamic_library.h"
 

@@ -181,8 +181,6 @@ void TaskGraph::State::finishOne()
 
 TaskGraph::TaskGraph() : state(std::make_unique<State>()) {}
 TaskGraph::~TaskGraph() = default;
-TaskGraph::TaskGraph(TaskGraph&&) noexcept = default;
-TaskGraph& TaskGraph::operator=(TaskGraph&&) noexcept = default;
 
 TaskGraph::Node TaskGraph::add(Task task)
 {

@@ -30,8 +30,6 @@ class TaskGraph {
 public:
     TaskGraph();
     ~TaskGraph();
-    TaskGraph(TaskGraph&&) noexcept;
-    TaskGraph& operator=(TaskGraph&&) noexcept;
 
     using Node = uint32_t;
     Node add(Task task);
