@@ -56,7 +56,8 @@ void ZelkMovieWriter::addTimecodeTrack(uint32_t startFrame, bool dropFrame)
 {
     const auto description = CVNQTMovie::makeTimecodeSampleDescription(0, timeScale, frameDuration, dropFrame);
     const uint32_t track = writer.addTrack(description, this);
-    QueuedSample sample{.bytes = std::vector<uint8_t>(sizeof startFrame)};
+    QueuedSample sample(allocator);
+    sample.bytes.resize(sizeof startFrame);
     storeBigEndian(sample.bytes.data(), startFrame);
     queue(std::move(sample), [&](const std::vector<uint8_t>& bytes, uint64_t number) {
         writer.addSample(track, bytes.data(), bytes.size(), 0, 1, 0, number);
@@ -91,8 +92,8 @@ void ZelkMovieWriter::setMetadata(ZelkMetadataKey key, const MetadataEntry& valu
 void ZelkMovieWriter::writeFrame(uint64_t frameIndex, uint32_t frameCount, const ZelkMetadataPerFrameRecord& metadata,
     std::span<const uint8_t> data, uint64_t userData)
 {
-    QueuedSample sample{
-        std::vector<uint8_t>(maxFrameMetadataSize), &ZelkMovieWriterAllocator::releaseVideoSample, userData};
+    QueuedSample sample(allocator, &ZelkMovieWriterAllocator::releaseVideoSample, userData);
+    sample.bytes.resize(maxFrameMetadataSize);
     encodeFrameMetadata(std::span(sample.bytes).first<maxFrameMetadataSize>(), metadata);
     queue(std::move(sample), [&](std::vector<uint8_t>& bytes, uint64_t number) {
         const iovec buffers[] = {{bytes.data(), bytes.size()}, {const_cast<uint8_t*>(data.data()), data.size()}};
@@ -103,7 +104,7 @@ void ZelkMovieWriter::writeFrame(uint64_t frameIndex, uint32_t frameCount, const
 
 void ZelkMovieWriter::writeAudioSamples(uint32_t count, std::span<const uint8_t> data, uint64_t userData)
 {
-    queue({{}, &ZelkMovieWriterAllocator::releaseAudioSample, userData},
+    queue(QueuedSample(allocator, &ZelkMovieWriterAllocator::releaseAudioSample, userData),
         [&](auto&, uint64_t number) { writer.addSamples(audioTrack, data.data(), data.size(), count, 1, number); });
 }
 
@@ -113,7 +114,8 @@ void ZelkMovieWriter::writeMotionDataSamples(ZelkMotionDataKind kind, std::span<
     const size_t floatBytes = track.floatsPerSample * sizeof(float);
     const auto count = uint32_t(samples.size_bytes() / floatBytes);
     const uint64_t sampleSize = motionSampleSize(track.floatsPerSample);
-    QueuedSample packet{.bytes = std::vector<uint8_t>(count * sampleSize)};
+    QueuedSample packet(allocator);
+    packet.bytes.resize(count * sampleSize);
     uint8_t* sample = packet.bytes.data();
     for (uint32_t i = 0; i < count; ++i, sample += sampleSize) {
         storeBigEndian(sample, uint32_t(sampleSize));
@@ -134,15 +136,14 @@ void ZelkMovieWriter::queue(QueuedSample sample, Write write)
     try {
         write(entry.bytes, number);
     } catch (...) {
-        sampleWritten(number, 0);
+        queued.erase(number);
         throw;
     }
 }
 
 void ZelkMovieWriter::sampleWritten(uint64_t number, uint32_t)
 {
-    const auto sample = queued.extract(number);
-    if (sample && sample.mapped().release) (allocator.*sample.mapped().release)(sample.mapped().userData);
+    queued.erase(number);
 }
 
 } // namespace zelk

@@ -14,6 +14,7 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace zelk {
@@ -49,13 +50,33 @@ public:
 
     // Completes the file and throws if that fails. The destructor completes it too, but can't tell.
     void finish() { writer.finish(); }
+    void discard() { writer.discard(); } // closes the file as it is
 
 private:
-    // What has to stay in memory until it is in the file.
+    using Release = void (ZelkMovieWriterAllocator::*)(uint64_t userData);
+
+    // What has to stay in memory until it is in the file. The client's buffer goes back with it.
     struct QueuedSample {
+        explicit QueuedSample(ZelkMovieWriterAllocator& allocator, Release release = nullptr, uint64_t userData = 0)
+            : allocator(allocator), release(release), userData(userData)
+        {
+        }
+        QueuedSample(QueuedSample&& other) noexcept
+            : bytes(std::move(other.bytes)),
+              allocator(other.allocator),
+              release(std::exchange(other.release, nullptr)),
+              userData(other.userData)
+        {
+        }
+        ~QueuedSample()
+        {
+            if (release) (allocator.*release)(userData);
+        }
+
         std::vector<uint8_t> bytes; // the writer's own
-        void (ZelkMovieWriterAllocator::*release)(uint64_t userData) = nullptr;
-        uint64_t userData = 0;
+        ZelkMovieWriterAllocator& allocator;
+        Release release;
+        uint64_t userData;
     };
 
     struct MotionTrack {

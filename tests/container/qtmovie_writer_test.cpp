@@ -404,6 +404,43 @@ TEST_F(QTMovieWriterTest, AHeaderThatDoesNotFitTheDiskIsAnError)
     EXPECT_THROW(writer.finish(), std::system_error);
 }
 
+// The header of a track with composition times grows once more after its tables were added.
+TEST_F(QTMovieWriterTest, ATrackThatFindsNoMemoryDiscardsTheFile)
+{
+    struct NoMoreMemory : zelk::test::CountingAllocator<> {
+        void reallocate(uint64_t newSize, void*& buffer, uint64_t& size) override
+        {
+            if (growths++ == refused) throw std::bad_alloc();
+            CountingAllocator::reallocate(newSize, buffer, size);
+        }
+        int growths = 0, refused = -1;
+    };
+    SampleDescription description = videoDescription();
+    std::get<VideoDescription>(description.media).hasCompositionOffsets = true;
+    const Bytes text(9000), sample(10);
+    int growths = 1;
+    for (int refused = -1; refused < growths; ++refused) {
+        NoMoreMemory memory;
+        memory.refused = refused;
+        {
+            QTMovieWriter writer(memory, 0, 0, 0);
+            writer.open(path.c_str(), 24, 0);
+            written.userData.clear();
+            writer.addSample(writer.addTrack(videoDescription(), &written), sample.data(), 10, 0, 1, 0, 7);
+            try {
+                writer.setMovieMetadata("text", WellKnownDataType::Utf8, text); // fills the header's first buffer
+                writer.addTrack(description, nullptr);
+            } catch (const std::bad_alloc&) {
+                EXPECT_GE(refused, 0);
+            }
+        }
+        if (refused < 0) growths = memory.growths;
+        EXPECT_EQ(written.userData, std::vector<uint64_t>{7});
+        EXPECT_EQ(memory.blocks, 0);
+        std::remove(path.c_str());
+    }
+}
+
 TEST_F(QTMovieWriterTest, FilesBeyondFourGigabytes)
 {
     // Memory that can't be read: writing it fails, but later samples go where they would have gone.

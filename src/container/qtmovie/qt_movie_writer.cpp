@@ -113,7 +113,7 @@ uint32_t QTMovieWriter::addTrack(const SampleDescription& description, TrackDele
 
 uint32_t QTMovieWriter::addTrackWithChunking(
     const SampleDescription& description, uint64_t maximumChunkBytes, TrackDelegate* delegate)
-{
+try {
     constexpr uint32_t timecodeReference = code("tmcd");
     constexpr uint32_t captionReference = code("clcp");
     const auto id = uint32_t(tracks.size() + 1);
@@ -133,6 +133,9 @@ uint32_t QTMovieWriter::addTrackWithChunking(
     }
     builder.writeAtomData(*movieHeader, joinBytes(id + 1), 96);
     return id;
+} catch (...) {
+    discard(); // the header has atoms of a track that is no more
+    throw;
 }
 
 void QTMovieWriter::writeSamples(
@@ -297,6 +300,13 @@ void QTMovieWriter::finish()
     writeFileStart(dataPosition);
     file.truncate(int64_t(dataPosition + headerSize));
     file.sync();
+}
+
+void QTMovieWriter::discard()
+{
+    file.close();
+    for (const QueueOwner& owner : std::span(owners).first(pendingCount)) notify(owner);
+    pendingCount = 0;
 }
 
 void QTMovieWriter::finishTracks()

@@ -51,7 +51,7 @@ public:
     // Creates the file; the path must not exist. A failure leaves things as they were.
     void open(const char* path, uint32_t movieTimeScale, uint64_t flags);
 
-    // The track's id. Without a chunk size each sample or packet is a chunk of its own.
+    // The track's id. Without a chunk size each sample or packet is a chunk of its own. A failure discards the file.
     uint32_t addTrack(const SampleDescription& description, TrackDelegate* delegate);
     uint32_t addTrackWithChunking(
         const SampleDescription& description, uint64_t maximumChunkBytes, TrackDelegate* delegate);
@@ -71,6 +71,9 @@ public:
 
     // Writes what is still queued and the header, and closes the file. Without it a failure goes unnoticed.
     void finish();
+
+    // Closes the file as it is, without a header. Queued buffers come back.
+    void discard();
 
 private:
     static constexpr size_t queueLength = 8;
