@@ -8,8 +8,8 @@
 #include "container/metadata_iterators.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
-#include <filesystem>
 #include <limits>
 #include <map>
 #include <stdexcept>
@@ -91,12 +91,11 @@ ZelkTrimJob::~ZelkTrimJob()
     discardOutput();
 }
 
-// The file goes before the writer, which would complete it.
 void ZelkTrimJob::discardOutput()
 {
-    std::error_code ignored;
-    if (std::exchange(ownsFile, false)) std::filesystem::remove(path, ignored);
+    if (writer) writer->discard();
     writer.reset();
+    if (std::exchange(ownsFile, false)) std::remove(path.c_str());
 }
 
 HRESULT ZelkTrimJob::runStep()

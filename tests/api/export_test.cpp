@@ -415,7 +415,8 @@ TEST_F(ExportTest, AShortageOfMemoryIsOvercomeOrAFailure)
 {
     const auto memory = Ref<ScarceMemory>::take(new ScarceMemory);
     codec->configuration().SetResourceManager(memory.get());
-    const auto clip = makeClip({.frames = 3});
+    // The text fills the first buffer for the new clip's header, so that each later track asks for more.
+    const auto clip = makeClip({.frames = 3, .metadata = {textItem("reel_name", std::string(9000, 'x'))}});
     ASSERT_EQ(exportRange(*clip, 0, 3), S_OK);
     const int requests = memory->requests;
     const Bytes complete = readFile(path);
