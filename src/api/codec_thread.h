@@ -2,7 +2,8 @@
 
 #pragma once
 
-#include <future>
+#include <memory>
+#include <semaphore>
 #include <thread>
 #include <utility>
 
@@ -21,15 +22,13 @@ void enterCodecThread(const ZelkCodec& codec, const char* name);
 template <class Work>
 std::jthread startCodecThread(const ZelkCodec& codec, const char* name, Work work)
 {
-    std::promise<void> entered;
-    const std::future<void> hasEntered = entered.get_future();
-    std::jthread thread(
-        [&codec, name, work = std::move(work), entered = std::move(entered)](std::stop_token stop) mutable {
-            enterCodecThread(codec, name);
-            entered.set_value();
-            work(std::move(stop));
-        });
-    hasEntered.wait();
+    const auto entered = std::make_shared<std::binary_semaphore>(0); // shared, as either thread may leave first
+    std::jthread thread([&codec, name, entered, work = std::move(work)](std::stop_token stop) mutable {
+        enterCodecThread(codec, name);
+        entered->release();
+        work(std::move(stop));
+    });
+    entered->acquire();
     return thread;
 }
 
