@@ -22,15 +22,23 @@ bool isOwnCode(void* address)
            caller.dli_fbase == own.dli_fbase;
 }
 
+void* allocate(size_t size, void* caller)
+{
+    const uint32_t number = allocations++;
+    if (number >= firstFailure && number < endOfFailures && isOwnCode(caller)) return nullptr;
+    return std::malloc(size != 0 ? size : 1);
+}
+
 } // namespace
 
 [[gnu::noinline]] void* operator new(size_t size)
 {
-    const uint32_t number = allocations++;
-    const bool fails = number >= firstFailure && number < endOfFailures && isOwnCode(__builtin_return_address(0));
-    void* const memory = fails ? nullptr : std::malloc(size != 0 ? size : 1);
-    if (!memory) throw std::bad_alloc();
-    return memory;
+    if (void* const memory = allocate(size, __builtin_return_address(0))) return memory;
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept
+{
+    return allocate(size, __builtin_return_address(0));
 }
 [[gnu::noinline]] void operator delete(void* memory) noexcept
 {
@@ -49,7 +57,7 @@ TEST_F(CodecTest, AllocationsMayFail)
     const TemporaryFolder folder;
     const std::string clipPath = folder / "clip.zelk", exportPath = folder / "export.zelk";
     std::filesystem::copy(ZELK_TEST_DATA "/variant1.zelk", clipPath);
-    const Text clipText(clipPath), exportText(exportPath), key("scene"), scene("7");
+    const Text clipText(clipPath), exportText(exportPath), key("scene");
     const Value value("7");
 
     std::atomic<int> pictures = 0, exports = 0;
