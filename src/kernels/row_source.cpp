@@ -120,16 +120,30 @@ float reciprocal(int divisor)
     return std::fma(-estimate, value, 2.0f) * estimate;
 }
 
-// Four times the colour between two sites, at the place where the guide, plane 0, stands between its values there.
-[[gnu::always_inline]] inline int interpolate(int guide0, int guide1, int centre, int site0, int site1, int floor)
+int16_t magnitude(int16_t value)
 {
-    const int between = std::clamp(centre, std::min(guide0, guide1), std::max(guide0, guide1));
-    const int near = wrap(std::abs(wrap(between - guide0)));
-    const int span = wrap(std::abs(wrap(guide1 - guide0)));
-    const int divisor = std::max(span, floor);
-    const int product = wrap(2 * near - span) * wrap(2 * saturate(site1 - site0));
-    const int shift = int(std::nearbyint(float(product) * reciprocal(std::max(divisor, 1))));
-    return saturate((divisor > 0 ? saturate(shift) : 0) + wrap(2 * saturate(site0 + site1)));
+    return int16_t(value < 0 ? -value : value);
+}
+
+// Four times the colours between pairs of sites, at the places where the guide, plane 0, stands between its values
+// there. What fits 16 bits is done in a loop of its own, with twice as many values in a vector.
+void interpolate(const int16_t* guide0, const int16_t* guide1, const int16_t* centre, const int16_t* site0,
+    const int16_t* site1, int16_t floor, int16_t (&colours)[pairs])
+{
+    int16_t factors[pairs], divisors[pairs];
+    for (int i = 0; i < pairs; ++i) {
+        const int16_t first = guide0[i], second = guide1[i], own = centre[i];
+        const int16_t low = std::min(first, second), high = std::max(first, second);
+        const int16_t between = std::min(std::max(own, low), high);
+        const int16_t near = magnitude(int16_t(between - first)), span = magnitude(int16_t(second - first));
+        factors[i] = int16_t(2 * near - span);
+        divisors[i] = std::max(span, floor);
+    }
+    for (int i = 0; i < pairs; ++i) {
+        const int product = factors[i] * wrap(2 * saturate(site1[i] - site0[i])), divisor = divisors[i];
+        const int shift = int(std::nearbyint(float(product) * reciprocal(std::max(divisor, 1))));
+        colours[i] = int16_t(saturate((divisor > 0 ? saturate(shift) : 0) + wrap(2 * saturate(site0[i] + site1[i]))));
+    }
 }
 
 using Guide = std::array<SplitRow<int16_t>, 3>; // above, at and below the strip, from one column before it on
@@ -142,34 +156,29 @@ struct Sites {
     int column;
 };
 
-void rebuildPlane(const Guide& guide, const Sites& sites, int floor, int16_t (&samples)[2][pairs])
+void rebuildPlane(const Guide& guide, const Sites& sites, int16_t floor, int16_t (&samples)[2][pairs])
 {
     const int16_t *upper = sites.upper, *lower = sites.lower;
     for (int column = 0; column < 2; ++column) {
         int16_t* const out = samples[column];
         const int16_t* const centre = guide[1].from(column + 1);
-        const auto between = [=](const int16_t* guide0, const int16_t* guide1, const int16_t* site0,
-                                 const int16_t* site1, int i) {
-            return interpolate(guide0[i], guide1[i], centre[i], site0[i], site1[i], floor);
-        };
+        int16_t colours[pairs];
         if (column == sites.column && upper == lower) {
             std::copy_n(upper + 1, pairs, out);
-        } else if (column == sites.column) {
-            const int16_t *above = guide[0].from(column + 1), *below = guide[2].from(column + 1);
-            for (int i = 0; i < pairs; ++i)
-                out[i] = int16_t(wrap(between(above, below, upper + 1, lower + 1, i) + 2) >> 2);
-        } else if (upper == lower) {
-            const int16_t *left = guide[1].from(column), *right = guide[1].from(column + 2);
-            for (int i = 0; i < pairs; ++i)
-                out[i] = int16_t(wrap(between(left, right, upper + column, upper + column + 1, i) + 2) >> 2);
+        } else if (column == sites.column || upper == lower) {
+            const bool vertical = column == sites.column;
+            const int16_t *first = vertical ? guide[0].from(column + 1) : guide[1].from(column),
+                          *second = vertical ? guide[2].from(column + 1) : guide[1].from(column + 2),
+                          *site0 = vertical ? upper + 1 : upper + column, *site1 = vertical ? lower + 1 : site0 + 1;
+            interpolate(first, second, centre, site0, site1, floor, colours);
+            for (int i = 0; i < pairs; ++i) out[i] = int16_t(int16_t(colours[i] + 2) >> 2);
         } else {
-            const int16_t *upperLeft = guide[0].from(column), *upperRight = guide[0].from(column + 2);
-            const int16_t *lowerLeft = guide[2].from(column), *lowerRight = guide[2].from(column + 2);
-            for (int i = 0; i < pairs; ++i) {
-                const int falling = between(upperLeft, lowerRight, upper + column, lower + column + 1, i);
-                const int rising = between(lowerLeft, upperRight, lower + column, upper + column + 1, i);
-                out[i] = int16_t(wrap(falling + rising + 4) >> 3);
-            }
+            int16_t rising[pairs];
+            interpolate(guide[0].from(column), guide[2].from(column + 2), centre, upper + column, lower + column + 1,
+                floor, colours);
+            interpolate(guide[2].from(column), guide[0].from(column + 2), centre, lower + column, upper + column + 1,
+                floor, rising);
+            for (int i = 0; i < pairs; ++i) out[i] = int16_t(int16_t(colours[i] + rising[i] + 4) >> 3);
         }
     }
 }
@@ -404,7 +413,7 @@ int rebuildColours(
                 plane + ptrdiff_t(place) * chromaStride, start / 2 - 1, {0, chromaStride - 1}, sites[i]);
         }
         rebuildPlane(
-            guide, {sites[0], sites[between], siteColumn}, wrap(truncateToInteger<int>(gradientFloor)), rebuilt);
+            guide, {sites[0], sites[between], siteColumn}, int16_t(truncateToInteger<int>(gradientFloor)), rebuilt);
         join(rebuilt, lead, out);
     };
     // Row and column of each plane's sites in a two by two group; those of plane 2 stand opposite.
