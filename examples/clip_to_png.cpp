@@ -24,6 +24,7 @@ static void writePng(const std::string& path, uint32_t width, uint32_t height, c
     for (uint32_t row = 0; row < height; ++row) png_write_row(png, pixels + size_t(row) * width * 6);
     png_write_end(png, info);
     png_destroy_write_struct(&png, &info);
+    if (std::fflush(file.get()) != 0) throw std::runtime_error("Can't write " + path);
 }
 
 // Each frame that was read is developed at once; the pictures arrive in order.
