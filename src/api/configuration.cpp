@@ -102,9 +102,7 @@ HRESULT ZelkConfiguration::GetCpuThreadCount(uint32_t* count)
 
 HRESULT ZelkConfiguration::GetMaxCpuThreadCount(uint32_t* count)
 {
-    if (!count) return E_POINTER;
-    *count = probeCpuInfo().hardwareThreadCount;
-    return S_OK;
+    return give(probeCpuInfo().hardwareThreadCount, count);
 }
 
 HRESULT ZelkConfiguration::SetPerFrameTimeline(bool on)
@@ -116,9 +114,7 @@ HRESULT ZelkConfiguration::SetPerFrameTimeline(bool on)
 
 HRESULT ZelkConfiguration::GetPerFrameTimeline(bool* on)
 {
-    if (!on) return E_POINTER;
-    *on = perFrameTimelineFlag();
-    return S_OK;
+    return give(perFrameTimelineFlag(), on);
 }
 
 HRESULT ZelkConfiguration::SetFromPipelineDevice(IZelkPipelineDevice* newDevice)
@@ -142,9 +138,7 @@ HRESULT ZelkConfiguration::SetFromPipelineDevice(IZelkPipelineDevice* newDevice)
 
 HRESULT ZelkConfiguration::GetAnamorphicFromMetadata(bool* on)
 {
-    if (!on) return E_POINTER;
-    *on = anamorphicFromMetadataFlag();
-    return S_OK;
+    return give(anamorphicFromMetadataFlag(), on);
 }
 
 HRESULT ZelkConfiguration::SetAnamorphicFromMetadata(bool on)

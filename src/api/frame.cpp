@@ -100,8 +100,7 @@ HRESULT ZelkFrame::SetMetadata(CFStringRef name, const VARIANT* value)
 
 HRESULT ZelkFrame::CloneProcessingAttributes(IZelkFrameProcessingAttributes** attributes)
 {
-    return giveObject(
-        attributes, [&] { return new ZelkFrameProcessingAttributes(clip->processingBlock(), currentRecord()); });
+    return giveObject(attributes, [&] { return new ZelkFrameProcessingAttributes(clip->info(), currentRecord()); });
 }
 
 HRESULT ZelkFrame::GetFrameAttribute(uint32_t attribute, VARIANT* value)
@@ -122,30 +121,27 @@ HRESULT ZelkFrame::SetFrameAttribute(uint32_t attribute, const VARIANT* value)
 
 HRESULT ZelkFrame::GetFrameAttributeRange(uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
 {
-    return guarded(
-        [&] { return getFrameAttributeRange(clip->processingBlock().calibration, attribute, low, high, readOnly); });
+    return getFrameAttributeRange(clip->info().calibration, attribute, low, high, readOnly);
 }
 
 HRESULT ZelkFrame::GetFrameAttributeList(uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly)
 {
     return guarded([&] {
-        const ClipProcessingBlock settings = clip->processingBlock();
-        return getFrameAttributeList(settings.calibration, attribute, values, count, readOnly, analogGain(settings));
+        return getFrameAttributeList(clip->info().calibration, attribute, values, count, readOnly, analogGain());
     });
 }
 
 HRESULT ZelkFrame::GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly)
 {
     return guarded([&] {
-        const ClipProcessingBlock settings = clip->processingBlock();
-        return getIsoList(
-            settings.calibration, settings.analogGainIsConstant, values, count, readOnly, analogGain(settings));
+        const ZelkMovieInfo& info = clip->info();
+        return getIsoList(info.calibration, info.analogGainIsConstant, values, count, readOnly, analogGain());
     });
 }
 
-float ZelkFrame::analogGain(const ClipProcessingBlock& settings)
+float ZelkFrame::analogGain()
 {
-    return settings.analogGainIsConstant ? settings.analogGain : currentRecord().analogGain;
+    return clip->info().analogGainIsConstant ? clip->info().analogGain : currentRecord().analogGain;
 }
 
 // The picture

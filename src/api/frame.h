@@ -55,7 +55,7 @@ private:
     HRESULT queryFurther(REFIID id, void** out) override;
     const ZelkFrameHeader& header() const { return *reinterpret_cast<const ZelkFrameHeader*>(buffer.data()); }
     ZelkMetadataPerFrameRecord currentRecord(); // with the sidecar's values
-    float analogGain(const ClipProcessingBlock& settings);
+    float analogGain();
     Resolution processedResolution(const ClipProcessingBlock& settings, uint32_t scaleIndex) const;
 
     const Ref<ZelkClip> clip;

@@ -3,9 +3,9 @@
 #include "api/frame_processing.h"
 
 #include "api/attributes.h"
-#include "api/clip_processing.h"
 #include "api/metadata_values.h"
 #include "api/variant.h"
+#include "container/movie_reader.h"
 
 namespace zelk {
 
@@ -25,8 +25,8 @@ HRESULT getFrameAttribute(const ZelkMetadataPerFrameRecord& record, uint32_t att
 }
 
 ZelkFrameProcessingAttributes::ZelkFrameProcessingAttributes(
-    const ClipProcessingBlock& block, const ZelkMetadataPerFrameRecord& record)
-    : calibration(block.calibration), analogGainIsConstant(block.analogGainIsConstant), record(record)
+    const ZelkMovieInfo& clip, const ZelkMetadataPerFrameRecord& record)
+    : calibration(clip.calibration), analogGainIsConstant(clip.analogGainIsConstant), record(record)
 {
 }
 

@@ -8,7 +8,7 @@
 
 namespace zelk {
 
-struct ClipProcessingBlock;
+struct ZelkMovieInfo;
 
 // Asks a frame or a copy of its attributes for its record. The out pointer is that of a ZelkMetadataPerFrameRecord,
 // which receives a copy.
@@ -21,7 +21,7 @@ HRESULT getFrameAttribute(const ZelkMetadataPerFrameRecord& record, uint32_t att
 
 class ZelkFrameProcessingAttributes final : public Object<IZelkFrameProcessingAttributes> {
 public:
-    ZelkFrameProcessingAttributes(const ClipProcessingBlock& block, const ZelkMetadataPerFrameRecord& record);
+    ZelkFrameProcessingAttributes(const ZelkMovieInfo& clip, const ZelkMetadataPerFrameRecord& record);
 
     HRESULT GetFrameAttribute(uint32_t attribute, VARIANT* value) override;
     HRESULT SetFrameAttribute(uint32_t attribute, const VARIANT* value) override;

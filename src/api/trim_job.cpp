@@ -226,7 +226,7 @@ bool ZelkTrimJob::readSound(uint64_t first, uint64_t end, SampleBuffer& sound)
     const uint64_t wanted = std::max(std::min(end, track.sampleCount), first) - first;
     const uint64_t size = wanted * track.info.channels * track.info.bitsPerSample / 8;
     if (size == 0) return true;
-    sound.bytes = allocateBuffer(size + 3); // the writer reads whole groups of 4 bytes
+    sound.bytes = allocateBuffer(size);
     if (!sound.bytes) return false;
     while (sound.sampleCount < wanted) {
         const auto run = ZelkClip::Session(*clip)->getAudioSampleInfo(first + sound.sampleCount,
@@ -235,7 +235,6 @@ bool ZelkTrimJob::readSound(uint64_t first, uint64_t end, SampleBuffer& sound)
         sound.sampleCount += run.count;
         sound.size += run.byteCount;
     }
-    std::memset(sound.bytes.get() + sound.size, 0, 3);
     return true;
 }
 
