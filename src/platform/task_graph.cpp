@@ -1,4 +1,4 @@
-// The task graph on oneTBB, the only file that knows it. TBB supplies the threads and the queue of an arena;
+// The task graph on oneTBB, the only file that knows it. TBB supplies the threads and the queues;
 // the order of tasks is kept here, in counters that live as long as the graph.
 
 #include "platform/task_graph.h"
@@ -7,6 +7,7 @@
 #include <condition_variable>
 #include <mutex>
 #include <numeric>
+#include <tbb/concurrent_priority_queue.h>
 #include <tbb/global_control.h>
 #include <tbb/task_arena.h>
 #include <thread>
@@ -65,21 +66,34 @@ try {
 
 struct TaskExecutor::State {
     explicit State(uint32_t workerCount) : arena(int(workerCount), 0) {}
-    void beginGraph();
+    uint64_t beginGraph(); // gives it a number
     void endGraph();
+    void runMostUrgent();
+
+    // The arena alone would take tasks as they come: every frame in flight would be decoded before the first is
+    // developed.
+    struct Ready {
+        std::pair<uint64_t, uint32_t> turn; // the graph's number and the node
+        TaskGraph::State* graph;
+        Task task;
+
+        bool operator<(const Ready& other) const { return turn > other.turn; }
+    };
+    tbb::concurrent_priority_queue<Ready> ready;
 
     tbb::task_scheduler_handle scheduler{tbb::attach{}};
     tbb::global_control threads{tbb::global_control::max_allowed_parallelism, std::thread::hardware_concurrency() + 1};
     tbb::task_arena arena;
     std::mutex mutex;
     std::condition_variable idle;
-    uint32_t running = 0; // graphs, under the mutex
+    uint64_t begun = 0, running = 0; // graphs, under the mutex
 };
 
-void TaskExecutor::State::beginGraph()
+uint64_t TaskExecutor::State::beginGraph()
 {
     const std::lock_guard lock(mutex);
     ++running;
+    return begun++;
 }
 
 void TaskExecutor::State::endGraph()
@@ -103,6 +117,7 @@ struct TaskGraph::State {
     std::vector<Node> roots;                          // nodes that wait for none
     uint32_t remaining = 0;                           // nodes, and one for the start itself
     TaskExecutor::State* executor = nullptr;
+    uint64_t number = 0;
     void (*completion)(void*) = nullptr;
     void* completionContext = nullptr;
 
@@ -144,7 +159,16 @@ void TaskGraph::State::start()
 void TaskGraph::State::enqueue(Node node, Task task)
 {
     __tsan_release(&unfinished[node]);
-    executor->arena.enqueue([this, node, task] { runTask(node, task); });
+    TaskExecutor::State& owner = *executor;
+    owner.ready.push({{number, node}, this, task});
+    owner.arena.enqueue([&owner] { owner.runMostUrgent(); });
+}
+
+// Called once for each task that was made ready, though not always for that one.
+void TaskExecutor::State::runMostUrgent()
+{
+    Ready next;
+    if (ready.try_pop(next)) next.graph->runTask(next.turn.second, next.task);
 }
 
 void TaskGraph::State::runTask(Node node, Task task)
@@ -219,7 +243,7 @@ void TaskExecutor::run(TaskGraph& graph, void (*completion)(void*), void* contex
     started.completionContext = context;
     const bool isCallersAffair = isThreadRemembered(); // who uses TBB himself
     __tsan_release(&started.remaining);
-    state->beginGraph();
+    started.number = state->beginGraph();
     try {
         state->arena.enqueue([&started] { started.start(); });
     } catch (...) {

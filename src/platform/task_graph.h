@@ -1,4 +1,5 @@
-// Graphs of small tasks on a fixed number of worker threads. One executor serves many graphs at once.
+// Graphs of small tasks on a fixed number of worker threads. One executor serves many graphs at once, the
+// oldest first.
 // Tasks are plain functions with what they work on: running a graph again allocates nothing new.
 
 #pragma once

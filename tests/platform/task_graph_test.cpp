@@ -71,6 +71,31 @@ TEST(TaskGraph, ManyGraphsAtOnceKeepTheirOrder)
     }
 }
 
+TEST(TaskGraph, TheOldestGraphGoesFirst)
+{
+    struct Log {
+        std::atomic<bool> allSubmitted = false;
+        std::vector<uint32_t> tasks;
+    } log;
+    const auto note = [](TaskScope&, void* context, uint32_t index) {
+        auto& log = *static_cast<Log*>(context);
+        log.allSubmitted.wait(false);
+        log.tasks.push_back(index);
+    };
+    TaskExecutor executor(1);
+    TaskGraph graphs[3];
+    for (uint32_t i = 0; i < 3; ++i) {
+        const auto first = graphs[i].add({note, &log, 10 * i});
+        for (const uint32_t later : {1, 2}) graphs[i].addDependency(first, graphs[i].add({note, &log, 10 * i + later}));
+        executor.run(
+            graphs[i], [](void*) {}, nullptr);
+    }
+    log.allSubmitted = true;
+    log.allSubmitted.notify_all();
+    executor.waitUntilIdle();
+    EXPECT_EQ(log.tasks, (std::vector<uint32_t>{0, 1, 2, 10, 11, 12, 20, 21, 22}));
+}
+
 TEST(TaskGraph, AnEmptyGraphCompletesAndMayBeDestroyedByItsCompletion)
 {
     TaskExecutor executor(2);
