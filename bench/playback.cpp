@@ -11,11 +11,15 @@
 #include <cstdlib>
 #include <filesystem>
 #include <functional>
+#include <optional>
 #include <sys/resource.h>
 #include <thread>
 #include <vector>
 
 namespace {
+
+using Clock = std::chrono::steady_clock;
+using Seconds = std::chrono::duration<double>;
 
 constexpr uint64_t distinctFrames = 8;
 
@@ -30,6 +34,9 @@ double processorSeconds()
 struct Speed {
     double framesPerSecond;
     double busyThreads;
+    double firstPictureSeconds;
+
+    double processorSecondsPerFrame() const { return busyThreads / framesPerSecond; }
 };
 
 class Player : public Callback {
@@ -94,7 +101,7 @@ public:
             slots[i].decoded.reset(std::aligned_alloc(4096, size));
         }
         onFrame = nullptr;
-        return measure(count, [&] {
+        const auto decode = [&] {
             for (uint64_t i = 0; i < count; ++i) {
                 Slot& slot = slots[i % slots.size()];
                 if (i % slots.size() == 0 && i != 0) codec->WaitForJobs(); // the buffers are in use until then
@@ -103,7 +110,9 @@ public:
                     "CreateDecodeJob");
                 check(job->Submit(), "Submit");
             }
-        });
+        };
+        measure(count, decode); // until the buffers have their memory
+        return measure(count, decode);
     }
 
 private:
@@ -118,12 +127,14 @@ private:
 
     Speed measure(uint64_t count, const std::function<void()>& work)
     {
-        const auto start = std::chrono::steady_clock::now();
+        firstPicture.reset();
+        const auto start = Clock::now();
         const double busy = processorSeconds();
         work();
         check(codec->WaitForJobs(), "WaitForJobs");
-        const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
-        return {double(count) / seconds.count(), (processorSeconds() - busy) / seconds.count()};
+        const Seconds seconds = Clock::now() - start;
+        return {double(count) / seconds.count(), (processorSeconds() - busy) / seconds.count(),
+            Seconds(firstPicture.value_or(start) - start).count()};
     }
 
     void ReadComplete(IZelkJob*, HRESULT result, IZelkFrame* frame) override
@@ -138,12 +149,17 @@ private:
         check(job->Submit(), "Submit");
     }
     void DecodeComplete(IZelkJob*, HRESULT result) override { check(result, "Decoding"); }
-    void ProcessComplete(IZelkJob*, HRESULT result, IZelkProcessedImage*) override { check(result, "Developing"); }
+    void ProcessComplete(IZelkJob*, HRESULT result, IZelkProcessedImage*) override
+    {
+        check(result, "Developing");
+        if (!firstPicture) firstPicture = Clock::now();
+    }
 
     const Owned<IZelkFactory> factory{CreateCorvantineRawFactoryInstance()};
     Owned<IZelkCodec> codec;
     Owned<IZelkClip> clip;
     std::function<void(IZelkFrame*)> onFrame;
+    std::optional<Clock::time_point> firstPicture;
     uint32_t scale = code("full");
     uint32_t format = 0; // 0: frames are read and dropped
 };
@@ -159,9 +175,9 @@ void compareWithFfmpeg(const std::string& file, uint32_t width, uint32_t height)
     std::printf("\nffmpeg, ProRes 422 HQ to planes (frames of %.1f MB)\n", megabytes / 24);
     for (const unsigned threads : {1u, std::thread::hardware_concurrency()}) {
         const std::string play = "ffmpeg -v error -threads " + std::to_string(threads) + " -i " + file + " -f null -";
-        const auto start = std::chrono::steady_clock::now();
+        const auto start = Clock::now();
         if (std::system(play.c_str()) != 0) return;
-        const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
+        const Seconds seconds = Clock::now() - start;
         std::printf("%7u  %36.1f  %27.0f\n", threads, 24 / seconds.count(), megabytes / seconds.count());
     }
 }
@@ -185,20 +201,27 @@ try {
         const double megabytes = double(std::filesystem::file_size(path)) * 1e-6 / distinctFrames;
         std::printf(
             "\n%u x %u, layout variant %u, frames of %.1f MB; frames a second\n", width, height, variant, megabytes);
-        std::printf("threads  scale    read  decode    16il    rgba  busy threads  MB/s to rgba\n");
+        std::printf("threads  scale    read  decode    16il    rgba  busy threads  MB/s to rgba  "
+                    "developing adds  from cold  first picture\n");
         for (const unsigned threads : {1u, std::thread::hardware_concurrency()}) {
             for (const char* scale : {"full", "half", "qrtr"}) {
                 const uint32_t scaleCode = code({scale[0], scale[1], scale[2], scale[3], 0});
                 const uint64_t count = threads == 1 ? 16 : 96;
                 Player player(path, threads);
-                player.develop(8, scaleCode, code("rgba"));
-                const Speed read = player.readOnly(count);
-                const Speed decode = player.decodeOnly(count, scaleCode);
-                const Speed rgb = player.develop(count, scaleCode, code("16il"));
+                // The first frames of each format wait for the system to supply their memory.
+                const Speed cold = player.develop(count, scaleCode, code("rgba"));
                 const Speed rgba = player.develop(count, scaleCode, code("rgba"));
-                std::printf("%7u  %s  %6.0f  %6.1f  %6.1f  %6.1f  %12.1f  %12.0f\n", threads, scale,
-                    read.framesPerSecond, decode.framesPerSecond, rgb.framesPerSecond, rgba.framesPerSecond,
-                    rgba.busyThreads, rgba.framesPerSecond * megabytes);
+                const Speed decode = player.decodeOnly(count, scaleCode);
+                player.develop(count, scaleCode, code("16il"));
+                const Speed rgb = player.develop(count, scaleCode, code("16il"));
+                const Speed read = player.readOnly(count);
+                const double added = (rgba.processorSecondsPerFrame() - read.processorSecondsPerFrame()) /
+                                         decode.processorSecondsPerFrame() -
+                                     1;
+                std::printf("%7u  %5s  %6.0f  %6.1f  %6.1f  %6.1f  %12.1f  %12.0f  %13.0f %%  %9.1f  %10.0f ms\n",
+                    threads, scale, read.framesPerSecond, decode.framesPerSecond, rgb.framesPerSecond,
+                    rgba.framesPerSecond, rgba.busyThreads, rgba.framesPerSecond * megabytes, 100 * added,
+                    cold.framesPerSecond, 1000 * cold.firstPictureSeconds);
             }
         }
     }
