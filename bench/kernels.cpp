@@ -2,7 +2,7 @@
 // beside a copy of as many bytes as the kernel reads and writes.
 
 #include "kernel_params.h"
-#include "kernels/row_source.h"
+#include "kernels/output_kernel.h"
 
 #include <benchmark/benchmark.h>
 #include <cmath>
@@ -15,7 +15,7 @@ using namespace zelk;
 
 namespace {
 
-constexpr uint32_t width = 3840, height = 2160, stride = width + 32, rows = height + 32, bandRows = 8;
+constexpr uint32_t width = 3840, height = 2160, stride = width + 32, rows = height + 32, bandRows = 16;
 constexpr uint32_t lutSize = 33;
 
 // A soft picture with some noise, as a camera gives it.

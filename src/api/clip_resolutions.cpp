@@ -3,7 +3,7 @@
 #include "api/clip_resolutions.h"
 
 #include "api/resolution_scale.h"
-#include "kernels/row_source.h"
+#include "kernels/output_kernel.h"
 
 namespace zelk {
 

@@ -2,7 +2,7 @@
 
 #include "decode/plane_operations.h"
 #include "kernels/input_curve.h"
-#include "kernels/row_source.h"
+#include "kernels/rebuilt_source.h"
 
 #include <algorithm>
 #include <cmath>
@@ -36,10 +36,10 @@ void reconstructPlanes(const OutputKernelParams& params, const int32_t rectangle
             const int count = std::min(group, int(width) - column); // the last group may pass the row's end
             std::copy_n(plane0 + ptrdiff_t(row) * width + column, count, output0);
             if (phase < 4) {
-                ColourSamples colours;
-                rebuildColours(planes, phase, params.gradientFloor, row, column, colours);
-                std::copy_n(colours.plane1, count, output1);
-                std::copy_n(colours.plane2, count, output2);
+                PixelStrip pixels;
+                RebuiltSource(planes, phase, params.gradientFloor, column).load(row, pixels);
+                std::copy_n(pixels.values[1], count, output1);
+                std::copy_n(pixels.values[2], count, output2);
             }
             output0 += group;
             output1 += group;

@@ -1,6 +1,9 @@
-// The reconstruction of whole planes, strip by strip with the functions that output kernels use for single rows.
+// The reconstruction of whole planes, strip by strip from the sources that output kernels use.
 
 #include "decode/reconstruction.h"
+#include "kernels/bounds.h"
+#include "kernels/cell_source.h"
+#include "kernels/rebuilt_source.h"
 
 #include <algorithm>
 #include <cmath>
@@ -9,41 +12,42 @@
 namespace zelk {
 namespace {
 
-// Calls rebuild(row, column, remaining) for the picture's part of these rows, strip after strip; it returns how many
-// columns it did at most.
-template <class Rebuild>
-void forEachStrip(const OutputKernelParams& params, uint32_t firstRow, uint32_t rowCount, Rebuild rebuild)
-{
-    const int end = int(params.planeRect.x + params.planeRect.width);
-    for (int row = int(firstRow); row < int(firstRow + rowCount); ++row)
-        for (int column = int(params.planeRect.x); column < end;) column += rebuild(row, column, end - column);
-}
-
 template <class Sample>
 void storeWhole(const float* values, int count, bool truncate, Sample* samples)
 {
-    constexpr float low = std::numeric_limits<Sample>::min(), high = std::numeric_limits<Sample>::max();
-    for (int i = 0; i < count; ++i) {
-        const float whole = truncate ? std::trunc(values[i]) : std::nearbyint(values[i]);
-        const float raised = whole > low ? whole : low;
-        samples[i] = Sample(int(raised < high ? raised : high));
+    const Range range(std::numeric_limits<Sample>::min(), std::numeric_limits<Sample>::max());
+    for (int i = 0; i < count; ++i)
+        samples[i] = Sample(int(range.limitToNumber(truncate ? values[i] : std::nearbyint(values[i]))));
+}
+
+// The picture's part of these rows. `sourceAt` gives the source of the strip that begins at a column.
+template <class SourceAt>
+void reconstruct(const ReconstructedPlanes& output, const DecodedPlanes& input, const OutputKernelParams& params,
+    uint32_t firstRow, uint32_t rowCount, bool truncateTopRow, SourceAt sourceAt)
+{
+    const int end = int(params.planeRect.x + params.planeRect.width);
+    for (int column = int(params.planeRect.x); column < end;) {
+        auto source = sourceAt(column);
+        const int count = std::min(source.width(), end - column);
+        for (uint32_t row = firstRow; row < firstRow + rowCount; ++row) {
+            PixelStrip pixels;
+            source.load(int(row), pixels);
+            const bool truncate = truncateTopRow && row == params.planeRect.y;
+            const ptrdiff_t place = ptrdiff_t(row) * input.stride + column;
+            if (output.plane0) storeWhole(pixels.values[0], count, truncate, output.plane0 + place);
+            storeWhole(pixels.values[1], count, truncate, output.plane1 + place);
+            storeWhole(pixels.values[2], count, truncate, output.plane2 + place);
+        }
+        column += count;
     }
 }
 
+// The first row of a reduced picture is cut to whole numbers where all others are rounded.
 void reconstructCells(const ReconstructedPlanes& output, const DecodedPlanes& input, const OutputKernelParams& params,
     bool fullResolution, uint32_t firstRow, uint32_t rowCount)
 {
-    forEachStrip(params, firstRow, rowCount, [&](int row, int column, int remaining) {
-        PixelStrip pixels;
-        const int count = std::min(loadCells(params, input, fullResolution, row, column, pixels), remaining);
-        // The first row of a reduced picture is cut to whole numbers where all others are rounded.
-        const bool truncate = !fullResolution && row == int(params.planeRect.y);
-        const ptrdiff_t place = ptrdiff_t(row) * input.stride + column;
-        storeWhole(pixels.values[0], count, truncate, output.plane0 + place);
-        storeWhole(pixels.values[1], count, truncate, output.plane1 + place);
-        storeWhole(pixels.values[2], count, truncate, output.plane2 + place);
-        return count;
-    });
+    reconstruct(output, input, params, firstRow, rowCount, !fullResolution,
+        [&](int column) { return CellSource(params, input, fullResolution, column); });
 }
 
 } // namespace
@@ -51,15 +55,8 @@ void reconstructCells(const ReconstructedPlanes& output, const DecodedPlanes& in
 void reconstructThreePlaneBand(const ReconstructedPlanes& output, const DecodedPlanes& input,
     const OutputKernelParams& params, uint32_t firstRow, uint32_t rowCount)
 {
-    forEachStrip(params, firstRow, rowCount, [&](int row, int column, int remaining) {
-        ColourSamples colours;
-        const int count = std::min(
-            rebuildColours(input, params.colourSitePhase, params.gradientFloor, row, column, colours), remaining);
-        const ptrdiff_t place = ptrdiff_t(row) * input.stride + column;
-        std::copy_n(colours.plane1, count, output.plane1 + place);
-        std::copy_n(colours.plane2, count, output.plane2 + place);
-        return count;
-    });
+    reconstruct({nullptr, output.plane1, output.plane2}, input, params, firstRow, rowCount, false,
+        [&](int column) { return RebuiltSource(input, params.colourSitePhase, params.gradientFloor, column); });
 }
 
 void reconstructCellBandFullScale(const ReconstructedPlanes& output, const DecodedPlanes& input,

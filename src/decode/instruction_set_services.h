@@ -5,7 +5,7 @@
 
 #include "decode/tile_decode_job.h"
 #include "kernels/output_kernel.h"
-#include "kernels/row_source.h"
+#include "kernels/strip.h"
 
 #include <cstdint>
 

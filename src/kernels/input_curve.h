@@ -1,5 +1,4 @@
-// The camera's input curve, from decoded samples to linear values on 16 bits, and the two bounds that all pixel
-// arithmetic uses.
+// The camera's input curve, from decoded samples to linear values on 16 bits.
 
 #pragma once
 
@@ -8,16 +7,6 @@
 #include <cmath>
 
 namespace zelk {
-
-// A value that is no number stays as it is.
-inline float atLeast(float value, float bound)
-{
-    return value < bound ? bound : value;
-}
-inline float atMost(float value, float bound)
-{
-    return value > bound ? bound : value;
-}
 
 struct InputCurve {
     float slope, offset;

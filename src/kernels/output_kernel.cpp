@@ -2,7 +2,10 @@
 
 #include "kernels/output_kernel.h"
 
+#include "kernels/cell_source.h"
 #include "kernels/packer.h"
+#include "kernels/rebuilt_source.h"
+#include "kernels/sample_source.h"
 #include "kernels/stage_chain.h"
 
 #include <algorithm>
@@ -30,50 +33,13 @@ struct Call {
     const OutputRect& rect;
     const float* lut3dData;
     uint32_t lut3dSize;
+    uint32_t firstRow, endRow, outputRows; // of the band and of the whole picture
 };
-
-// The inputs of an output row's pixels from a column on; returns how many.
-int loadPixels(const Variant& variant, const Call& call, int outputRow, int outputColumn, PixelStrip& pixels)
-{
-    const auto& [output, params, planes, rect, lut3dData, lut3dSize] = call;
-    const uint32_t mode = params.anamorphicMode;
-    const bool full = variant.has(Flags::FullResolution), cells = variant.cells && mode == 0;
-    int row = int(rect.y) + outputRow, column = int(rect.x) + outputColumn;
-    if (cells) {
-        row = int(params.planeRect.y) + outputRow + !full;
-        column = int(params.planeRect.x) + outputColumn + !full;
-    }
-    // Pixels beyond the planes repeat the last one inside.
-    row = std::min(row, planes.rows - 1);
-    column = std::min(column, planes.stride - 1);
-    int count = stripLength;
-    if (mode != 0) {
-        loadSqueezed(planes, rect, mode, outputRow, column, pixels);
-    } else if (cells) {
-        count = loadCells(params, planes, full, row, column, pixels);
-    } else if (full) {
-        count = loadRebuilt(params, planes, row, column, pixels);
-    } else {
-        loadSamples(planes, row, column, pixels);
-    }
-    for (int inside = planes.stride - column; inside < count; ++inside)
-        for (auto& values : pixels.values) values[inside] = values[inside - 1];
-    return count;
-}
 
 template <class Sample>
 constexpr bool isFloat = std::is_same_v<Sample, float>;
 
-template <class Sample>
-Sample toSample(float value)
-{
-    if constexpr (isFloat<Sample>) return value;
-    constexpr float highest = std::numeric_limits<Sample>::max();
-    return Sample(int(std::nearbyint(atMost(value > 0 ? value : 0, highest))));
-}
-
 // From the inputs of a strip to linear values of the output gamut.
-template <class Sample>
 void developLinear(const Variant& variant, const OutputKernelParams& params, PixelStrip& pixels)
 {
     const bool recover = variant.has(Flags::HighlightRecovery), compress = variant.has(Flags::GamutCompression);
@@ -83,10 +49,15 @@ void developLinear(const Variant& variant, const OutputKernelParams& params, Pix
         if (variant.has(Flags::ChromaRollOff)) rollOffChroma(params, pixels);
         const bool plain =
             !variant.has(Flags::HighlightRecovery | Flags::GamutCompression | Flags::Saturation | Flags::Post3DLut);
-        (isFloat<Sample> && plain ? rebuildCellChannels<true> : rebuildCellChannels<false>)(pixels);
+        (variant.format.sampleBytes == sizeof(float) && plain ? rebuildCellChannels<true>
+                                                              : rebuildCellChannels<false>)(pixels);
     }
     if (recover) recoverHighlights(params, pixels);
-    (compress ? applyMatrix<true> : applyMatrix<false>)(params, recover ? INFINITY : 65535, pixels);
+    const float highest = hidden(recover ? INFINITY : 65535);
+    if (compress)
+        applyCompressingMatrix(params, highest, pixels);
+    else
+        applyMatrix(params, highest, pixels, [](auto...) {});
 }
 
 // The output curve, what may follow it, and the picture.
@@ -97,10 +68,11 @@ void finish(const Variant& variant, const Call& call, PixelStrip& pixels, const 
     const bool saturation = variant.has(Flags::Saturation), cube = variant.has(Flags::Post3DLut);
     if constexpr (!isFloat<Sample>) {
         if (!saturation && !cube) {
-            Places places;
-            findEntries(params, pixels, places);
+            Entries entries;
+            findEntries(params, pixels, entries);
             const Sample* const curve = outputCurve<Sample>(params);
-            return pack<Sample>(variant.format, place, [&](int c, int i) { return curve[places[c][i]]; });
+            return pack<Sample>(
+                variant.format, place, [curve, &entries](int c, int i) { return curve[entries[c][i]]; });
         }
     }
     const bool interpolates = isFloat<Sample> || (variant.cells && sizeof(Sample) == 2);
@@ -112,30 +84,55 @@ void finish(const Variant& variant, const Call& call, PixelStrip& pixels, const 
         saturate(params.saturationFactor, range, pixels);
     }
     if (cube) apply3DLut(call.lut3dData, int(call.lut3dSize), pixels);
-    const float scale = cube && !isFloat<Sample> ? std::numeric_limits<Sample>::max() : 1;
-    pack<Sample>(variant.format, place, [&](int c, int i) { return toSample<Sample>(pixels.values[c][i] * scale); });
-}
-
-template <class Sample>
-void convertRows(const Variant& variant, const Call& call, uint32_t firstRow, uint32_t endRow, uint32_t outputRows)
-{
-    const uint32_t width = call.rect.width;
-    for (uint32_t row = firstRow; row < endRow; ++row) {
-        const size_t place = variant.has(Flags::FlipVertical) ? outputRows - 1 - row : row;
-        for (uint32_t column = 0; column < width;) {
-            PixelStrip pixels;
-            const uint32_t count = std::min<uint32_t>(loadPixels(variant, call, row, column, pixels), width - column);
-            const StripPlace strip{call.output, size_t(outputRows) * width, place * width + column, int(count)};
-            prefetch<Sample>(variant.format, strip);
-            developLinear<Sample>(variant, call.params, pixels);
-            finish<Sample>(variant, call, pixels, strip);
-            column += count;
-        }
+    if constexpr (isFloat<Sample>) {
+        pack<Sample>(variant.format, place, [&](int c, int i) { return pixels.values[c][i]; });
+    } else {
+        const Range range(0, std::numeric_limits<Sample>::max());
+        const float scale = cube ? range.high : 1;
+        pack<Sample>(variant.format, place, [=, &pixels](int c, int i) {
+            return Sample(int(std::nearbyint(range.limitToNumber(pixels.values[c][i] * scale))));
+        });
     }
 }
 
-using ConvertRows = void (*)(
-    const Variant& variant, const Call& call, uint32_t firstRow, uint32_t endRow, uint32_t outputRows);
+// From the inputs of a strip's row to its place in the picture. Pixels beyond the planes repeat the last one inside.
+void develop(const Variant& variant, const Call& call, PixelStrip& pixels, int inside, const StripPlace& place)
+{
+    if (inside < place.count)
+        for (auto& values : pixels.values) std::fill(values + inside, values + place.count, values[inside - 1]);
+    developLinear(variant, call.params, pixels);
+    const int bytes = variant.format.sampleBytes;
+    (bytes == 1 ? finish<uint8_t> : bytes == 2 ? finish<uint16_t> : finish<float>)(variant, call, pixels, place);
+}
+
+// The band's rows of the strip that begins at a column of the picture; returns its width.
+uint32_t convertStrip(const Variant& variant, const Call& call, uint32_t outputColumn)
+{
+    const OutputKernelParams& params = call.params;
+    const DecodedPlanes& planes = call.planes;
+    const uint32_t mode = params.anamorphicMode, width = call.rect.width;
+    const bool full = variant.has(Flags::FullResolution), cells = variant.cells && mode == 0;
+    const int top = int(cells ? params.planeRect.y + !full : call.rect.y);
+    const int left = int(cells ? params.planeRect.x + !full : call.rect.x);
+    const int column = std::min(left + int(outputColumn), planes.stride - 1);
+    const auto convert = [&](auto&& source) {
+        const int count = std::min(source.width(), int(width - outputColumn));
+        for (uint32_t row = call.firstRow; row < call.endRow; ++row) {
+            const size_t rowsBefore = variant.has(Flags::FlipVertical) ? call.outputRows - 1 - row : row;
+            const StripPlace place{
+                call.output, size_t(call.outputRows) * width, rowsBefore * width + outputColumn, count};
+            prefetch(variant.format, place);
+            PixelStrip pixels;
+            source.load(mode != 0 ? int(row) : std::min(top + int(row), planes.rows - 1), pixels);
+            develop(variant, call, pixels, planes.stride - column, place);
+        }
+        return uint32_t(count);
+    };
+    if (mode != 0) return convert(SqueezedSource{planes, call.rect, mode, column});
+    if (cells) return convert(CellSource(params, planes, full, column));
+    if (full) return convert(RebuiltSource(planes, params.colourSitePhase, params.gradientFloor, column));
+    return convert(SampleSource{planes, column});
+}
 
 [[gnu::noinline]] void convertBand(uint8_t* output, const OutputKernelParams* params, const uint16_t* plane0,
     const int16_t* plane1, const int16_t* plane2, const OutputRect* rect, uint16_t planeStride, uint16_t bandIndex,
@@ -146,13 +143,9 @@ using ConvertRows = void (*)(
     const RowGroup& group = rowGroups[params->anamorphicMode];
     const uint32_t outputRows = group.squeeze(rect->height), rows = group.squeeze(bandRows);
     const uint32_t firstRow = bandIndex * rows, endRow = std::min(firstRow + rows, outputRows);
-    const ConvertRows convert = variant.format.sampleBytes == 1   ? convertRows<uint8_t>
-                                : variant.format.sampleBytes == 2 ? convertRows<uint16_t>
-                                                                  : convertRows<float>;
-    convert(variant,
-        {reinterpret_cast<std::byte*>(output), *params, {plane0, plane1, plane2, planeStride, limit}, *rect, lut3dData,
-            lut3dSize},
-        firstRow, endRow, outputRows);
+    const Call call{reinterpret_cast<std::byte*>(output), *params, {plane0, plane1, plane2, planeStride, limit}, *rect,
+        lut3dData, lut3dSize, firstRow, endRow, outputRows};
+    for (uint32_t column = 0; column < rect->width;) column += convertStrip(variant, call, column);
 }
 
 template <bool cells, uint32_t index>

@@ -28,6 +28,15 @@ struct PlaneRect {
     uint32_t y;
 };
 
+// An anamorphic mode turns groups of plane rows into fewer output rows.
+struct RowGroup {
+    int planeRows;
+    int outputRows;
+
+    uint32_t squeeze(uint32_t rows) const { return rows / planeRows * outputRows; }
+};
+constexpr std::array<RowGroup, 6> rowGroups{{{1, 1}, {4, 3}, {3, 2}, {5, 3}, {9, 5}, {2, 1}}};
+
 // Lifts a clipped channel to what the reference channel and the other channel make likely.
 struct HighlightPass {
     uint16_t target;

@@ -4,8 +4,9 @@
 
 #pragma once
 
+#include "kernels/bounds.h"
 #include "kernels/input_curve.h"
-#include "kernels/row_source.h"
+#include "kernels/strip.h"
 
 #include <cmath>
 
@@ -15,12 +16,15 @@ namespace zelk {
 inline void rebuildThreePlaneChannels(const OutputKernelParams& params, PixelStrip& pixels)
 {
     const InputCurve curve(params);
+    const Range codes(0, 4095);
     auto& [red, green, blue] = pixels.values;
     for (int i = 0; i < stripLength; ++i) {
-        const float p0 = red[i], p1 = green[i], p2 = blue[i], base = p0 - 0.5f * p1;
-        red[i] = curve(atMost(atLeast(base + 1.5f * p2, 0), 4095));
-        green[i] = curve(atMost(atLeast(base - 0.5f * p2, 0), 4095));
-        blue[i] = curve(atMost(atLeast(p0 + 1.5f * p1 - 0.5f * p2, 0), 4095));
+        // All of these are exact, so fusing changes nothing.
+        const float p0 = red[i], p1 = green[i], p2 = blue[i];
+        const float ownGreen = std::fma(-0.5f, p1 + p2, p0);
+        red[i] = curve(codes.limit(std::fma(2.0f, p2, ownGreen)));
+        green[i] = curve(codes.limit(ownGreen));
+        blue[i] = curve(codes.limit(std::fma(2.0f, p1, ownGreen)));
     }
 }
 
@@ -29,11 +33,12 @@ inline void rollOffChroma(const OutputKernelParams& params, PixelStrip& pixels)
 {
     const float black = params.inputLevel0;
     const auto [start, scale, base, slope, neutral1, neutral2] = params.rollOffParams;
+    const Range unit(0, 1);
     auto& [brightness, difference1, difference2] = pixels.values;
     for (int i = 0; i < stripLength; ++i) {
         const float level = brightness[i] - black;
-        const float place = atLeast(atMost((level - start) * scale, 1), 0);
-        const float weight = atLeast(atMost(std::fma(slope, place, base), 1), 0);
+        const float place = unit.limit((level - start) * scale);
+        const float weight = unit.limit(std::fma(slope, place, base));
         difference1[i] = std::fma(weight, neutral1 * level - difference1[i], difference1[i]);
         difference2[i] = std::fma(weight, neutral2 * level - difference2[i], difference2[i]);
     }
@@ -44,13 +49,14 @@ template <bool fusedRed>
 void rebuildCellChannels(PixelStrip& pixels)
 {
     constexpr float more = 0x1.555556p+0f, less = -0x1.555556p-1f; // 4/3 and -2/3
+    const Range linear(0, 65535);
     auto& [red, green, blue] = pixels.values;
     for (int i = 0; i < stripLength; ++i) {
         const float p0 = red[i], p1 = green[i], p2 = blue[i];
         const float base = std::fma(less, p1, p0), share = less * p2;
-        red[i] = atLeast(atMost(fusedRed ? std::fma(more, p2, base) : base + more * p2, 65535), 0);
-        green[i] = atLeast(atMost(base + share, 65535), 0);
-        blue[i] = atLeast(atMost(std::fma(more, p1, p0) + share, 65535), 0);
+        red[i] = linear.limit(fusedRed ? std::fma(more, p2, base) : base + more * p2);
+        green[i] = linear.limit(base + share);
+        blue[i] = linear.limit(std::fma(more, p1, p0) + share);
     }
 }
 
@@ -58,7 +64,8 @@ void rebuildCellChannels(PixelStrip& pixels)
 inline void recoverHighlights(const OutputKernelParams& params, PixelStrip& pixels)
 {
     const float scale = params.highlightScale, offset = params.highlightOffset;
-    const auto ramp = [=](float value) { return atLeast(atMost(std::fma(value, scale, offset), 1), 0); };
+    const Range unit(0, 1);
+    const auto ramp = [=](float value) { return unit.limit(std::fma(value, scale, offset)); };
     const float* const reference = pixels.values[params.highlightLowChannel];
     for (const auto [targetChannel, partnerChannel, refRatio, partnerRatio] : params.highlightPasses) {
         float* const target = pixels.values[targetChannel];
@@ -74,36 +81,56 @@ inline void recoverHighlights(const OutputKernelParams& params, PixelStrip& pixe
     }
 }
 
-// Gains, colour matrix and, for strong colours, a share of the less saturated matrix.
-template <bool compressGamut>
-void applyMatrix(const OutputKernelParams& params, float highest, PixelStrip& pixels)
+// Gains and colour matrix. Rows of a matrix sum to 1, so it works on blue and on how far red and green lie above it:
+// `keep` hears of these three.
+template <class Keep>
+void applyMatrix(const OutputKernelParams& params, float highest, PixelStrip& pixels, Keep keep)
 {
     const auto gain = params.channelGain, offset = params.channelOffset;
-    const auto matrix = params.colourMatrix, softMatrix = params.compressionMatrix;
-    const auto [weightScale, weightOffset, slope, intercept, strength, knee] = params.gamutParams;
-    const float black = params.inputLevel1;
+    const auto matrix = params.colourMatrix;
     auto& channels = pixels.values;
     for (int i = 0; i < stripLength; ++i) {
-        float z[3], output[3];
-        for (int c = 0; c < 3; ++c) z[c] = atMost(std::fma(gain[c], channels[c][i], offset[c]), highest);
-        const float d0 = z[0] - z[2], d1 = z[1] - z[2];
-        for (int c = 0; c < 3; ++c) output[c] = std::fma(matrix[2 * c + 1], d1, std::fma(matrix[2 * c], d0, z[2]));
-        if constexpr (compressGamut) {
-            const float e0 = output[0] - black, e1 = output[1] - black, e2 = output[2] - black;
-            const float sum = atLeast(e0 + e1 + e2, 0x1.a36e2ep-14f);
-            const float weight = atLeast(atMost(std::fma(weightScale, sum, weightOffset), 1), 0);
-            const float low = atMost(atMost(e1, e2), e0), high = atLeast(atLeast(e1, e2), e0);
-            const float strong = (sum + (low * -4 + high)) * 0.5f / sum;
-            const float softened = strong > knee ? std::fma(slope, strong, intercept) : strong;
-            const float change = strong > 0 ? softened / strong - 1 : 0;
-            const float share = weight * -strength * change;
-            for (int c = 0; c < 3; ++c) {
-                const float difference = z[2] - output[c] + softMatrix[2 * c] * d0 + softMatrix[2 * c + 1] * d1;
-                output[c] = std::fma(share, difference, output[c]);
-            }
-        }
-        for (int c = 0; c < 3; ++c) channels[c][i] = output[c];
+        float gained[3];
+        for (int c = 0; c < 3; ++c) gained[c] = atMost(std::fma(gain[c], channels[c][i], offset[c]), highest);
+        const float blue = gained[2], red = gained[0] - blue, green = gained[1] - blue;
+        for (int c = 0; c < 3; ++c)
+            channels[c][i] = std::fma(matrix[2 * c + 1], green, std::fma(matrix[2 * c], red, blue));
+        keep(i, red, green, blue);
     }
+}
+
+// The same, and for strong colours a share of the less saturated matrix. In one loop the two divisions would keep the
+// processor waiting.
+inline void applyCompressingMatrix(const OutputKernelParams& params, float highest, PixelStrip& pixels)
+{
+    float reds[stripLength], greens[stripLength], blues[stripLength], strengths[stripLength], shares[stripLength];
+    applyMatrix(params, highest, pixels, [&](int i, float red, float green, float blue) {
+        reds[i] = red;
+        greens[i] = green;
+        blues[i] = blue;
+    });
+    const auto [weightScale, weightOffset, slope, intercept, amount, knee] = params.gamutParams;
+    const float black = params.inputLevel1, smallestSum = hidden(0x1.a36e2ep-14f);
+    const Range unit(0, 1);
+    auto& channels = pixels.values;
+    for (int i = 0; i < stripLength; ++i) {
+        const float red = channels[0][i] - black, green = channels[1][i] - black, blue = channels[2][i] - black;
+        const float sum = atLeast(red + green + blue, smallestSum);
+        const float low = atMost(atMost(green, blue), red), high = atLeast(atLeast(green, blue), red);
+        strengths[i] = (sum + (low * -4 + high)) * 0.5f / sum;
+        shares[i] = unit.limit(std::fma(weightScale, sum, weightOffset)) * -amount;
+    }
+    for (int i = 0; i < stripLength; ++i) {
+        const float strength = strengths[i];
+        const float softened = strength > knee ? std::fma(slope, strength, intercept) : strength;
+        shares[i] *= strength > 0 ? softened / strength - 1 : 0;
+    }
+    const auto matrix = params.compressionMatrix;
+    for (int i = 0; i < stripLength; ++i)
+        for (int c = 0; c < 3; ++c) {
+            const float step = blues[i] - channels[c][i] + matrix[2 * c] * reds[i] + matrix[2 * c + 1] * greens[i];
+            channels[c][i] = std::fma(shares[i], step, channels[c][i]);
+        }
 }
 
 constexpr int lastCurveEntry = 32767;
@@ -114,43 +141,41 @@ const Entry* outputCurve(const OutputKernelParams& params)
     return reinterpret_cast<const Entry*>(params.outputLut.data());
 }
 
-using Places = int[3][stripLength];
+using Entries = int[3][stripLength];
 
 // The entry of the output curve that each value falls on. Values that are no number fall on the first.
-inline void findEntries(const OutputKernelParams& params, const PixelStrip& pixels, Places& places)
+inline void findEntries(const OutputKernelParams& params, const PixelStrip& pixels, Entries& entries)
 {
+    const float scale = params.lutScale;
+    const Range range(0, lastCurveEntry);
     for (int c = 0; c < 3; ++c)
-        for (int i = 0; i < stripLength; ++i) {
-            const float place = pixels.values[c][i] * params.lutScale;
-            places[c][i] = int(atMost(place > 0 ? place : 0, lastCurveEntry));
-        }
+        for (int i = 0; i < stripLength; ++i) entries[c][i] = int(range.limitToNumber(pixels.values[c][i] * scale));
 }
 
 inline void lookUpCurve(const OutputKernelParams& params, PixelStrip& pixels)
 {
-    Places places;
-    findEntries(params, pixels, places);
+    Entries entries;
+    findEntries(params, pixels, entries);
     for (int c = 0; c < 3; ++c)
-        for (int i = 0; i < stripLength; ++i) pixels.values[c][i] = outputCurve<float>(params)[places[c][i]];
+        for (int i = 0; i < stripLength; ++i) pixels.values[c][i] = outputCurve<float>(params)[entries[c][i]];
 }
 
 // The output curve between two entries.
 inline void interpolateCurve(const OutputKernelParams& params, PixelStrip& pixels)
 {
     const float* const curve = outputCurve<float>(params);
+    const float scale = params.lutScale;
+    const Range range(0, lastCurveEntry - 1);
     for (auto& values : pixels.values) {
-        int places[stripLength];
-        float low[stripLength], high[stripLength];
+        int entries[stripLength];
+        float ends[stripLength][2];
         for (int i = 0; i < stripLength; ++i) {
-            values[i] = atMost(atLeast(values[i] * params.lutScale, 0), lastCurveEntry - 1);
-            places[i] = int(values[i] > 0 ? values[i] : 0);
+            entries[i] = int(range.limitToNumber(values[i] * scale));
+            values[i] = range.limit(values[i] * scale) - float(entries[i]);
         }
-        for (int i = 0; i < stripLength; ++i) {
-            low[i] = curve[places[i]];
-            high[i] = curve[places[i] + 1];
-        }
-        for (int i = 0; i < stripLength; ++i)
-            values[i] = std::fma(high[i] - low[i], values[i] - float(places[i]), low[i]);
+#pragma GCC unroll 4
+        for (int i = 0; i < stripLength; ++i) std::memcpy(ends[i], curve + entries[i], sizeof ends[i]);
+        for (int i = 0; i < stripLength; ++i) values[i] = std::fma(ends[i][1] - ends[i][0], values[i], ends[i][0]);
     }
 }
 
@@ -172,15 +197,15 @@ inline void apply3DLut(const float* lut, int size, PixelStrip& pixels)
 {
     const float scale = float(size) - 1;
     const int blueStep = size > 1 ? 3 : 0, greenStep = blueStep * size, redStep = greenStep * size;
+    const Range inside(0, 0x1.fff2e4p-1f);
     auto& [reds, greens, blues] = pixels.values;
     int places[4][stripLength];
     float weights[4][stripLength];
     for (int i = 0; i < stripLength; ++i) {
-        const auto onScale = [=](float value) { return atLeast(atMost(value, 0x1.fff2e4p-1f), 0) * scale; };
-        const float red = onScale(reds[i]), green = onScale(greens[i]), blue = onScale(blues[i]);
-        const int wholeRed = int(red > 0 ? red : 0), wholeGreen = int(green > 0 ? green : 0),
-                  wholeBlue = int(blue > 0 ? blue : 0);
-        const float r = red - float(wholeRed), g = green - float(wholeGreen), b = blue - float(wholeBlue);
+        const auto whole = [=](float value) { return int(inside.limitToNumber(value) * scale); };
+        const auto fraction = [=](float value) { return inside.limit(value) * scale - float(whole(value)); };
+        const int wholeRed = whole(reds[i]), wholeGreen = whole(greens[i]), wholeBlue = whole(blues[i]);
+        const float r = fraction(reds[i]), g = fraction(greens[i]), b = fraction(blues[i]);
 
         // Equal fractions matter only beside infinite colours, whose weight may be 0.
         const bool greenFirst = (g >= b) & ((g > r) | (b >= r)), blueFirst = (b > r) & (b > g);
@@ -199,13 +224,23 @@ inline void apply3DLut(const float* lut, int size, PixelStrip& pixels)
         weights[2][i] = middle - smallest;
         weights[3][i] = smallest;
     }
-    for (int i = 0; i < stripLength; ++i)
-        for (int c = 0; c < 3; ++c) {
-            float value = lut[places[0][i] + c];
-            for (int corner = 0; corner < 4; ++corner)
-                value = std::fma(weights[corner][i], lut[places[corner][i] + c], value);
-            pixels.values[c][i] = value;
+    // A colour is read with the float after it, to fill a vector. The last has none, and can only be a last corner.
+    float lastColour[4]{}, colours[stripLength][4];
+    const int lastPlace = (size - 1) * (redStep + greenStep + blueStep);
+    std::copy_n(lut + lastPlace, 3, lastColour);
+    if (size == 1) lut = lastColour;
+    for (int i = 0; i < stripLength; ++i) {
+        const float* const corners[]{lut + places[0][i], lut + places[1][i], lut + places[2][i],
+            places[3][i] == lastPlace ? lastColour : lut + places[3][i]};
+#pragma GCC unroll 1
+        for (int c = 0; c < 4; ++c) {
+            float value = corners[0][c];
+            for (int corner = 0; corner < 4; ++corner) value = std::fma(weights[corner][i], corners[corner][c], value);
+            colours[i][c] = value;
         }
+    }
+    for (int i = 0; i < stripLength; ++i)
+        for (int c = 0; c < 3; ++c) pixels.values[c][i] = colours[i][c];
 }
 
 } // namespace zelk

@@ -35,7 +35,7 @@ struct Frame {
         for (auto* plane : {&plane1, &plane2})
             for (int16_t& sample : *plane) sample = int16_t(random() % 16 == 0 ? random() : random() % 400 - 200);
     }
-    Planes planes() const { return {plane0.data(), plane1.data(), plane2.data(), planeWidth, planeHeight}; }
+    DecodedPlanes planes() const { return {plane0.data(), plane1.data(), plane2.data(), planeWidth, planeHeight}; }
 };
 
 std::vector<float> makeLut3D(uint32_t size)
@@ -60,7 +60,7 @@ void setRect(OutputKernelParams& params, const OutputRect& rect)
 }
 
 // The kernel's picture, made in bands, last one first; fails when a byte around it changes.
-std::vector<uint8_t> run(const Options& options, const OutputKernelParams& params, const Planes& planes,
+std::vector<uint8_t> run(const Options& options, const OutputKernelParams& params, const DecodedPlanes& planes,
     const OutputRect& rect, const Lut3D& lut, uint32_t bandRows, size_t size)
 {
     constexpr size_t guard = 64;
@@ -104,7 +104,7 @@ TEST(OutputKernel, EveryEntryGivesThePlainPicture)
                 setRect(*params, rect);
                 for (uint32_t mode = 0; mode < 6; ++mode) {
                     params->anamorphicMode = mode;
-                    const Planes planes = (hasHalfPlanes(options, mode) ? half : full).planes();
+                    const DecodedPlanes planes = (hasHalfPlanes(options, mode) ? half : full).planes();
                     const auto expected = convert(options, *params, planes, rect, lut);
                     ASSERT_EQ(run(options, *params, planes, rect, lut, groupRows[mode], expected.size()), expected)
                         << name(options, mode);
@@ -129,15 +129,33 @@ TEST(OutputKernel, AnyCropWorks)
                         const auto params = makeParams(options, mode);
                         setRect(*params, rect);
                         params->colourSubsampleY = subsampleY;
-                        const Planes planes = (!hasHalfPlanes(options, mode) ? full
-                                               : subsampleY == 1             ? fullRows
-                                                                             : half)
-                                                  .planes();
+                        const DecodedPlanes planes = (!hasHalfPlanes(options, mode) ? full
+                                                      : subsampleY == 1             ? fullRows
+                                                                                    : half)
+                                                         .planes();
                         const auto expected = convert(options, *params, planes, rect, {});
-                        EXPECT_EQ(run(options, *params, planes, rect, {}, groupRows[mode], expected.size()), expected)
-                            << name(options, mode) << ", crop at " << rect.x << ", " << rect.y << ", rows "
-                            << subsampleY;
+                        for (const uint32_t groups : {1, 7})
+                            EXPECT_EQ(
+                                run(options, *params, planes, rect, {}, groups * groupRows[mode], expected.size()),
+                                expected)
+                                << name(options, mode) << ", crop at " << rect.x << ", " << rect.y << ", rows "
+                                << subsampleY;
                     }
+}
+
+// The cubes have their exact size, and the brightest pixels reach their last colour.
+TEST(OutputKernel, ReadsNothingBeyondA3DLut)
+{
+    const Frame frame(false, false);
+    const OutputRect rect{0, 0, planeWidth, 4};
+    const Options options{false, Flags::Post3DLut, 6};
+    const auto params = makeParams(options);
+    for (const uint32_t size : {1, 2, 3}) {
+        const std::vector<float> cube = makeLut3D(size);
+        const Lut3D lut{cube.data(), size};
+        const auto expected = convert(options, *params, frame.planes(), rect, lut);
+        EXPECT_EQ(run(options, *params, frame.planes(), rect, lut, 4, expected.size()), expected) << "size " << size;
+    }
 }
 
 // A clip's metadata may hold anything: a white balance of 0, an exposure that is no number, a 3D LUT with infinite

@@ -59,7 +59,8 @@ const std::vector<Weight> squeezeWeights[5][5]{
 };
 
 template <class Sample>
-float squeezed(const Sample* plane, const Planes& planes, const OutputRect& rect, int mode, int outputRow, int column)
+float squeezed(
+    const Sample* plane, const DecodedPlanes& planes, const OutputRect& rect, int mode, int outputRow, int column)
 {
     const int top = int(rect.y), end = top + int(rect.height);
     const int first = top + outputRow / groupOutputs[mode] * groupRows[mode];
@@ -78,7 +79,7 @@ float squeezed(const Sample* plane, const Planes& planes, const OutputRect& rect
 }
 
 float rebuiltColour(
-    const int16_t* plane, int siteRow, int siteColumn, const Planes& planes, int floor, int row, int column)
+    const int16_t* plane, int siteRow, int siteColumn, const DecodedPlanes& planes, int floor, int row, int column)
 {
     const auto inside = [](int place, int size) { return place < 0 ? place + 2 : place >= size ? place - 2 : place; };
     const auto guide = [&](int r, int c) {
@@ -116,7 +117,7 @@ float difference(const OutputKernelParams& p, float d)
 }
 
 // The row and column are those of the pixel's own sample.
-Values cellInputs(const OutputKernelParams& p, const Planes& planes, bool full, int row, int column)
+Values cellInputs(const OutputKernelParams& p, const DecodedPlanes& planes, bool full, int row, int column)
 {
     const int pitch = planes.stride / 2;
     const float own = planes.plane0[row * planes.stride + column], ownLevel = level(p, own);
@@ -252,7 +253,7 @@ int interpolateSites(int guide0, int centre, int guide1, int site0, int site1, i
     return saturate(shift + wrap(2 * saturate(site0 + site1)));
 }
 
-Values pixelInputs(const Options& options, const OutputKernelParams& params, const Planes& planes,
+Values pixelInputs(const Options& options, const OutputKernelParams& params, const DecodedPlanes& planes,
     const OutputRect& rect, int row, int column)
 {
     const int mode = int(params.anamorphicMode);
@@ -407,7 +408,7 @@ uint32_t outputRowCount(const OutputKernelParams& params, const OutputRect& rect
     return rect.height / groupRows[params.anamorphicMode] * groupOutputs[params.anamorphicMode];
 }
 
-std::vector<uint8_t> convert(const Options& options, const OutputKernelParams& params, const Planes& planes,
+std::vector<uint8_t> convert(const Options& options, const OutputKernelParams& params, const DecodedPlanes& planes,
     const OutputRect& rect, const Lut3D& lut)
 {
     constexpr size_t pixelSizes[]{4, 4, 6, 8, 8, 6, 12, 12, 16};

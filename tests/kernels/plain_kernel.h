@@ -3,20 +3,13 @@
 #pragma once
 
 #include "kernels/output_kernel.h"
+#include "kernels/strip.h"
 
 #include <array>
 #include <cstdint>
 #include <vector>
 
 namespace zelk::test {
-
-struct Planes {
-    const uint16_t* plane0;
-    const int16_t* plane1;
-    const int16_t* plane2;
-    int stride;
-    int rows;
-};
 
 struct Options {
     bool cells;
@@ -37,7 +30,7 @@ using Values = std::array<float, 3>;
 int interpolateSites(int guide0, int centre, int guide1, int site0, int site1, int floor);
 
 // The inputs of output pixel (row, column), counted in the unflipped picture.
-Values pixelInputs(const Options& options, const OutputKernelParams& params, const Planes& planes,
+Values pixelInputs(const Options& options, const OutputKernelParams& params, const DecodedPlanes& planes,
     const OutputRect& rect, int row, int column);
 
 // Camera channels before the gains, the result of the colour matrix, and the values that the format stores.
@@ -50,7 +43,7 @@ Values sample3DLut(const Lut3D& lut, Values values);
 uint32_t outputRowCount(const OutputKernelParams& params, const OutputRect& rect);
 
 // The whole picture.
-std::vector<uint8_t> convert(const Options& options, const OutputKernelParams& params, const Planes& planes,
+std::vector<uint8_t> convert(const Options& options, const OutputKernelParams& params, const DecodedPlanes& planes,
     const OutputRect& rect, const Lut3D& lut);
 
 } // namespace zelk::test

@@ -1,0 +1,30 @@
+// Pixels from three planes of the same size: their samples, or rows resampled for an anamorphic mode.
+
+#pragma once
+
+#include "kernels/output_kernel.h"
+#include "kernels/strip.h"
+
+namespace zelk {
+
+// Like every source it gives rows of the strip that begins at a column inside plane 0. Pixels past the end of the row
+// mean nothing.
+struct SampleSource {
+    int width() const { return stripLength; }
+    void load(int row, PixelStrip& pixels) const;
+
+    const DecodedPlanes& planes;
+    int column;
+};
+
+struct SqueezedSource {
+    int width() const { return stripLength; }
+    void load(int outputRow, PixelStrip& pixels) const; // counted from the rectangle's first
+
+    const DecodedPlanes& planes;
+    const OutputRect& rect;
+    uint32_t mode; // 1 to 5
+    int column;
+};
+
+} // namespace zelk
