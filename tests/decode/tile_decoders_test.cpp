@@ -280,10 +280,12 @@ TEST(TileDecoders, SurviveDamage)
             const FramePlanes planes = decodeFrame(frame, scale);
             EXPECT_EQ(planes, decodeFrame(frame, scale));
             if (scale != headerOf(frame).scaleOffset()) continue;
-            const FramePlanes even = decodeFrame(frame, scale, false);
-            const FramePlanes expected = decodeFrame(frame, scale, false, plainTileDecoder(scale));
+            Bytes soundWeights = frame; // damaged ones would multiply a difference in rounding
+            reinterpret_cast<ZelkFrameHeader*>(soundWeights.data())->edgeFilterWeights = FrameSettings{}.edgeWeights;
+            const FramePlanes even = decodeFrame(soundWeights, scale, false);
+            const FramePlanes expected = decodeFrame(soundWeights, scale, false, plainTileDecoder(scale));
             EXPECT_EQ(even.intact, expected.intact);
-            EXPECT_LE(countApart(even.plane0, expected.plane0, 1), 5u); // damaged weights enlarge a difference
+            EXPECT_EQ(countApart(even.plane0, expected.plane0, 1), 0u);
             EXPECT_EQ(countApart(even.plane2, expected.plane2, 1), 0u);
             ++(even.intact ? intact : damaged);
         }
