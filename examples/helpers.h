@@ -16,6 +16,7 @@ template <class Interface>
 using Owned = std::unique_ptr<Interface, Releaser>;
 
 // For an operation that hands out an object: check(factory->CreateCodec(into(codec)), "CreateCodec").
+// The owner has it from the next statement on, not yet behind a && in the same one.
 template <class Interface>
 class Into {
 public:
