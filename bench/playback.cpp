@@ -215,9 +215,8 @@ try {
                 player.develop(count, scaleCode, code("16il"));
                 const Speed rgb = player.develop(count, scaleCode, code("16il"));
                 const Speed read = player.readOnly(count);
-                const double added = (rgba.processorSecondsPerFrame() - read.processorSecondsPerFrame()) /
-                                         decode.processorSecondsPerFrame() -
-                                     1;
+                const double withoutReading = rgba.processorSecondsPerFrame() - read.processorSecondsPerFrame();
+                const double added = withoutReading / decode.processorSecondsPerFrame() - 1;
                 std::printf("%7u  %5s  %6.0f  %6.1f  %6.1f  %6.1f  %12.1f  %12.0f  %13.0f %%  %9.1f  %10.0f ms\n",
                     threads, scale, read.framesPerSecond, decode.framesPerSecond, rgb.framesPerSecond,
                     rgba.framesPerSecond, rgba.busyThreads, rgba.framesPerSecond * megabytes, 100 * added,
