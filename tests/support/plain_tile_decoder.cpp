@@ -176,7 +176,9 @@ bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, c
         const size_t end = std::min<size_t>(begin + tile.partitionSizes[i], tile.header->frameSize);
         if (tile.partitionSizes[i] != 0) partitions.emplace_back(frame + begin, end - begin);
     }
-    partitions.resize(variant == 0 ? 1 : 4 - scaleIndex);
+    // Only those with frequencies that the scale keeps, since damage in the others goes unnoticed.
+    constexpr size_t needed[4][4]{{1, 1, 1, 1}, {4, 2, 1, 1}, {4, 3, 2, 1}, {4, 3, 2, 1}};
+    partitions.resize(needed[variant][scaleIndex]);
 
     int predictors[3] = {};
     for (size_t row = 0; row < tile.heightBlocks; ++row) {
