@@ -200,7 +200,7 @@ bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, c
                 tile.auxPlane[(row * tile.blocksPerRow + column) * tile.auxBytes + i] = uint8_t(codes >> (8 * i));
         }
     }
-    if (scaleIndex > 1 || (scaleIndex == 1 && variant < 2)) return true;
+    if (tile.widthBlocks == 0 || scaleIndex > 1 || (scaleIndex == 1 && variant < 2)) return true;
     const BlockEdgePlane edges{tile.plane0, tile.plane0Stride, scaled.plane0, tile.auxPlane,
         tile.auxPlane ? tile.auxBytes : 0u, tile.blocksPerRow, tile.header->edgeFilterWeights.data()};
     for (uint32_t row = 1; row < tile.heightBlocks; ++row) smoothTopEdges(edges, row, 0, tile.widthBlocks);
