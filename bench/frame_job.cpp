@@ -46,7 +46,7 @@ void runFrames(benchmark::State& state, bool pictures)
     const auto& header = *reinterpret_cast<const ZelkFrameHeader*>(frame.data());
     const auto geometry = computeScaledGeometry(header, {0, 0, header.width, header.height}, scale);
     const auto sizes =
-        computeBufferSizes(header, header.width, header.height, jobFlags, geometry.scaleIndex, code("rgba"));
+        computeBufferSizes(header, header.width, header.height, jobFlags, geometry.scaleIndex, ZelkResourceFormatRgba8);
     ProcessingKey key;
     key.cameraModelId = 5;
     key.iso = 400;
@@ -65,7 +65,7 @@ void runFrames(benchmark::State& state, bool pictures)
         request.frameHeader = &header;
         request.scaledGeometry = &geometry.rectangle;
         request.scaleIndex = geometry.scaleIndex;
-        request.resourceFormat = code("rgba");
+        request.resourceFormat = ZelkResourceFormatRgba8;
         request.boundaryFilterEnabled = request.ditherEnabled = 1;
         request.buffers.bitstream.pointer = const_cast<uint8_t*>(frame.data());
         request.buffers.decodedBuffer.pointer = buffers.emplace_back(makeAlignedBuffer(sizes->decoded, 32)).get();

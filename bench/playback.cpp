@@ -58,11 +58,11 @@ public:
 
     Speed readOnly(uint64_t count)
     {
-        format = 0;
+        format.reset();
         return measure(count, [&] { readFrames(count); });
     }
 
-    Speed develop(uint64_t count, uint32_t pictureScale, uint32_t pictureFormat)
+    Speed develop(uint64_t count, ZelkResolutionScale pictureScale, ZelkResourceFormat pictureFormat)
     {
         scale = pictureScale;
         format = pictureFormat;
@@ -70,7 +70,7 @@ public:
     }
 
     // The planes alone, from frames that are in memory already.
-    Speed decodeOnly(uint64_t count, uint32_t pictureScale)
+    Speed decodeOnly(uint64_t count, ZelkResolutionScale pictureScale)
     {
         struct Slot {
             std::unique_ptr<void, decltype(&std::free)> bitstream{nullptr, std::free}, decoded{nullptr, std::free};
@@ -83,7 +83,7 @@ public:
         check(clip->QueryInterface(IZelkClipEx::id, into(clipEx)), "IZelkClipEx");
         uint32_t size = 0, stateSize = 0;
         check(decoder->GetDecodeStateSize(&stateSize), "GetDecodeStateSize");
-        format = 0;
+        format.reset();
         for (uint64_t i = 0; i < slots.size(); ++i) {
             Owned<IZelkJob> job;
             check(clipEx->GetRawFrameBufferSize(i, &size), "GetRawFrameBufferSize");
@@ -141,10 +141,10 @@ private:
     {
         check(result, "Reading");
         if (onFrame) onFrame(frame);
-        if (format == 0) return;
+        if (!format) return;
         Owned<IZelkJob> job;
         check(frame->SetResolutionScale(scale), "SetResolutionScale");
-        check(frame->SetResourceFormat(format), "SetResourceFormat");
+        check(frame->SetResourceFormat(*format), "SetResourceFormat");
         check(frame->CreateDecodeAndProcessJob(nullptr, nullptr, into(job)), "CreateDecodeAndProcessJob");
         check(job->Submit(), "Submit");
     }
@@ -160,8 +160,8 @@ private:
     Owned<IZelkClip> clip;
     std::function<void(IZelkFrame*)> onFrame;
     std::optional<Clock::time_point> firstPicture;
-    uint32_t scale = code("full");
-    uint32_t format = 0; // 0: frames are read and dropped
+    ZelkResolutionScale scale = ZelkResolutionScaleFull;
+    std::optional<ZelkResourceFormat> format; // none: frames are read and dropped
 };
 
 void compareWithFfmpeg(const std::string& file, uint32_t width, uint32_t height)
@@ -205,15 +205,15 @@ try {
                     "developing adds  from cold  first picture\n");
         for (const unsigned threads : {1u, std::thread::hardware_concurrency()}) {
             for (const char* scale : {"full", "half", "qrtr"}) {
-                const uint32_t scaleCode = code({scale[0], scale[1], scale[2], scale[3], 0});
+                const auto scaleCode = ZelkResolutionScale(zelk::code({scale[0], scale[1], scale[2], scale[3], 0}));
                 const uint64_t count = threads == 1 ? 16 : 96;
                 Player player(path, threads);
                 // The first frames of each format wait for the system to supply their memory.
-                const Speed cold = player.develop(count, scaleCode, code("rgba"));
-                const Speed rgba = player.develop(count, scaleCode, code("rgba"));
+                const Speed cold = player.develop(count, scaleCode, ZelkResourceFormatRgba8);
+                const Speed rgba = player.develop(count, scaleCode, ZelkResourceFormatRgba8);
                 const Speed decode = player.decodeOnly(count, scaleCode);
-                player.develop(count, scaleCode, code("16il"));
-                const Speed rgb = player.develop(count, scaleCode, code("16il"));
+                player.develop(count, scaleCode, ZelkResourceFormatRgb16);
+                const Speed rgb = player.develop(count, scaleCode, ZelkResourceFormatRgb16);
                 const Speed read = player.readOnly(count);
                 const double withoutReading = rgba.processorSecondsPerFrame() - read.processorSecondsPerFrame();
                 const double added = withoutReading / decode.processorSecondsPerFrame() - 1;

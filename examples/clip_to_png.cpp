@@ -30,7 +30,10 @@ static void writePng(const std::string& path, uint32_t width, uint32_t height, c
 // Each frame that was read is developed at once; the pictures arrive in order.
 class Developer : public Callback {
 public:
-    Developer(std::string name, uint32_t scale, uint64_t count) : name(std::move(name)), scale(scale), count(count) {}
+    Developer(std::string name, ZelkResolutionScale scale, uint64_t count)
+        : name(std::move(name)), scale(scale), count(count)
+    {
+    }
 
     void ReadComplete(IZelkJob*, HRESULT result, IZelkFrame* frame) override
     {
@@ -38,7 +41,7 @@ public:
         uint64_t index = 0;
         if (result == S_OK) result = frame->GetFrameIndex(&index);
         if (result == S_OK) result = frame->SetResolutionScale(scale);
-        if (result == S_OK) result = frame->SetResourceFormat(code("16il"));
+        if (result == S_OK) result = frame->SetResourceFormat(ZelkResourceFormatRgb16);
         if (result == S_OK) result = frame->CreateDecodeAndProcessJob(nullptr, nullptr, into(job));
         if (result == S_OK) result = job->SetUserData(reinterpret_cast<void*>(index));
         if (result == S_OK) result = job->Submit();
@@ -66,7 +69,7 @@ public:
 
 private:
     const std::string name;
-    const uint32_t scale;
+    const ZelkResolutionScale scale;
     const uint64_t count;
 };
 
@@ -86,7 +89,8 @@ try {
     check(factory->CreateCodec(into(codec)), "CreateCodec");
     check(codec->OpenClip(Text(path), into(clip)), "Opening the clip");
 
-    Developer developer(path.substr(0, path.rfind('.')), code({scale[0], scale[1], scale[2], scale[3], 0}), count);
+    Developer developer(path.substr(0, path.rfind('.')),
+        ZelkResolutionScale(zelk::code({scale[0], scale[1], scale[2], scale[3], 0})), count);
     check(codec->SetCallback(&developer), "SetCallback");
     for (uint64_t frame = first; frame < first + count; ++frame) {
         Owned<IZelkJob> job;

@@ -40,9 +40,17 @@ constexpr HRESULT S_OK = 0, S_FALSE = 1, E_NOTIMPL = HRESULT(0x80000001), E_OUTO
 
 struct CFUUIDBytes {
     uint8_t bytes[16];
-    bool operator==(const CFUUIDBytes&) const = default;
+    constexpr bool operator==(const CFUUIDBytes& other) const
+    {
+        for (int i = 0; i < 16; ++i)
+            if (bytes[i] != other.bytes[i]) return false;
+        return true;
+    }
+    constexpr bool operator!=(const CFUUIDBytes& other) const { return !(*this == other); }
 };
 using REFIID = CFUUIDBytes; // by value, never a reference
+
+namespace zelk {
 
 // An identifier from its text; the text's byte order is the memory order.
 constexpr REFIID iid(const char (&text)[37])
@@ -64,6 +72,116 @@ constexpr uint32_t code(const char (&text)[5])
     for (int i = 0; i < 4; ++i) value = value << 8 | uint8_t(text[i]);
     return value;
 }
+
+} // namespace zelk
+
+// Where frames are developed. All but the first need a library of their own, found beside this one.
+enum ZelkPipeline : uint32_t {
+    ZelkPipelineCpu = zelk::code("cpub"),       // on the processor
+    ZelkPipelineMetal = zelk::code("metl"),     // the library DecoderMetal
+    ZelkPipelineCuda = zelk::code("cuda"),      // DecoderCUDA
+    ZelkPipelineOpenCL = zelk::code("opcl"),    // DecoderOpenCL
+    ZelkPipelineReference = zelk::code("reff"), // DecoderRef
+    ZelkPipelineHalide = zelk::code("hald")     // DecoderHalide
+};
+
+// Whose memory a buffer is: the host's, or that of a pipeline's device.
+enum ZelkResourceType : uint32_t {
+    ZelkResourceTypeHost = zelk::code("cpub"),      // a plain pointer
+    ZelkResourceTypeMetal = zelk::code("metb"),     // of ZelkPipelineMetal
+    ZelkResourceTypeCuda = zelk::code("cudb"),      // of ZelkPipelineCuda
+    ZelkResourceTypeOpenCL = zelk::code("oclb"),    // of ZelkPipelineOpenCL
+    ZelkResourceTypeReference = zelk::code("refb"), // of ZelkPipelineReference
+    ZelkResourceTypeHalide = zelk::code("halb")     // of ZelkPipelineHalide
+};
+
+// Who reads and writes a buffer.
+enum ZelkResourceUsage : uint32_t {
+    ZelkResourceUsageHost = zelk::code("rcwc"),        // the host does both
+    ZelkResourceUsageDevice = zelk::code("rgwg"),      // the device does both
+    ZelkResourceUsageHostToDevice = zelk::code("rgwc") // the host writes, the device reads
+};
+
+// The samples of a picture in the order of their addresses, each in the host's byte order. Rows and planes follow one
+// another without a gap. Alpha is always opaque: 255, 65535 or 1.
+enum ZelkResourceFormat : uint32_t {
+    ZelkResourceFormatRgba8 = zelk::code("rgba"),       // uint8_t R, G, B, A
+    ZelkResourceFormatBgra8 = zelk::code("bgra"),       // uint8_t B, G, R, A
+    ZelkResourceFormatRgb16 = zelk::code("16il"),       // uint16_t R, G, B
+    ZelkResourceFormatRgba16 = zelk::code("16al"),      // uint16_t R, G, B, A
+    ZelkResourceFormatBgra16 = zelk::code("16la"),      // uint16_t B, G, R, A
+    ZelkResourceFormatPlanar16 = zelk::code("16pl"),    // uint16_t, a plane each of R, G, B
+    ZelkResourceFormatRgbFloat = zelk::code("f32s"),    // float R, G, B
+    ZelkResourceFormatPlanarFloat = zelk::code("f32p"), // float, a plane each of R, G, B
+    ZelkResourceFormatBgraFloat = zelk::code("f32a")    // float B, G, R, A
+};
+
+// The size of a picture. Each step halves width and height, but in some clips the first takes off only a third:
+// IZelkClipResolutions has the sizes.
+enum ZelkResolutionScale : uint32_t {
+    ZelkResolutionScaleFull = zelk::code("full"),        // as recorded
+    ZelkResolutionScaleHalf = zelk::code("half"),        // one step smaller
+    ZelkResolutionScaleQuarter = zelk::code("qrtr"),     // two steps
+    ZelkResolutionScaleEighth = zelk::code("eith"),      // three steps
+    ZelkResolutionScaleFullFlipped = zelk::code("lluf"), // the same four with the bottom row first
+    ZelkResolutionScaleHalfFlipped = zelk::code("flah"),
+    ZelkResolutionScaleQuarterFlipped = zelk::code("rtrq"),
+    ZelkResolutionScaleEighthFlipped = zelk::code("htie")
+};
+
+// The ratio of an anamorphic lens. Pictures keep their width and are squeezed in height.
+enum ZelkAnamorphic : uint32_t {
+    ZelkAnamorphicDefault = zelk::code("dflt"),  // no override: the clip's own ratio holds
+    ZelkAnamorphicDisabled = zelk::code("dsbl"), // no squeeze
+    ZelkAnamorphic133 = zelk::code("133x"),      // 1.33x: 3 rows for every 4
+    ZelkAnamorphic150 = zelk::code("15x_"),      // 1.5x: 2 for 3
+    ZelkAnamorphic166 = zelk::code("166x"),      // 1.66x: 3 for 5
+    ZelkAnamorphic180 = zelk::code("18x_"),      // 1.8x: 5 for 9
+    ZelkAnamorphic200 = zelk::code("2x__")       // 2x: 1 for 2
+};
+
+// The settings of a clip, each with the VariantType of its value. Ranges include both ends.
+enum ZelkClipAttribute : uint32_t {
+    ZelkClipAttributeGamma = zelk::code("gama"),             // String, a name from GetClipAttributeList
+    ZelkClipAttributeGamut = zelk::code("gamt"),             // String, likewise
+    ZelkClipAttributeColourScience = zelk::code("csgn"),     // U16, its generation: 4 or 5
+    ZelkClipAttributeHighlightRecovery = zelk::code("hlry"), // U16, 0 or 1; not with every camera
+    ZelkClipAttributeGamutCompression = zelk::code("gace"),  // U16, 0 or 1; until it is set, 1 with generation 5
+
+    // The tone curve of the gamma "Corvantine Custom".
+    ZelkClipAttributeContrast = zelk::code("tcon"),        // Float32, 0.002 to 1.998
+    ZelkClipAttributeSaturation = zelk::code("tsat"),      // Float32, 0 to 4
+    ZelkClipAttributeMidpoint = zelk::code("tmid"),        // Float32, 0 to 1
+    ZelkClipAttributeHighlights = zelk::code("thih"),      // Float32, 0 to 1.998
+    ZelkClipAttributeShadows = zelk::code("tsha"),         // Float32, 0.002 to 2
+    ZelkClipAttributeBlackLevel = zelk::code("tblk"),      // Float32, -1 to 1
+    ZelkClipAttributeWhiteLevel = zelk::code("twit"),      // Float32, 0 to 2
+    ZelkClipAttributeVideoBlackLevel = zelk::code("tvbl"), // U16, 0 or 1
+
+    // Which 3D LUT is applied, and the parts of the sidecar's. "Sidecar" and "Embedded" need their table to be there.
+    ZelkClipAttributeLutMode = zelk::code("lutm"),         // String: "Embedded", "Sidecar" or "Disabled"
+    ZelkClipAttributeSidecarLutName = zelk::code("scln"),  // String
+    ZelkClipAttributeSidecarLutTitle = zelk::code("sclt"), // String
+    ZelkClipAttributeSidecarLutSize = zelk::code("scls"),  // U16, entries along each edge
+    ZelkClipAttributeSidecarLutData = zelk::code("scld"),  // SafeArray of Float32, as IZelkPost3DLut::GetResourceCpu
+
+    // What the camera recorded, to read only.
+    ZelkClipAttributeEmbeddedLutName = zelk::code("emln"),     // String
+    ZelkClipAttributeEmbeddedLutTitle = zelk::code("emlt"),    // String
+    ZelkClipAttributeEmbeddedLutSize = zelk::code("emls"),     // U16
+    ZelkClipAttributeEmbeddedLutData = zelk::code("emld"),     // SafeArray of Float32
+    ZelkClipAttributeAnalogGain = zelk::code("gain"),          // Float32, a factor
+    ZelkClipAttributeAnalogGainIsConstant = zelk::code("agic") // U16, 0 or 1
+};
+
+// The settings of a frame, likewise.
+enum ZelkFrameAttribute : uint32_t {
+    ZelkFrameAttributeKelvin = zelk::code("wbkv"),    // U32, white balance: 2000 to 50000 kelvin
+    ZelkFrameAttributeTint = zelk::code("wbtn"),      // S16, its tint: -150 to 150
+    ZelkFrameAttributeExposure = zelk::code("expo"),  // Float32, -5 to 5 stops
+    ZelkFrameAttributeIso = zelk::code("fiso"),       // U32, a value from GetIsoList
+    ZelkFrameAttributeAnalogGain = zelk::code("agpf") // Float32, a factor; to read only
+};
 
 enum VariantType : uint32_t {
     VariantTypeEmpty,
@@ -106,7 +224,7 @@ struct VARIANT {
 };
 
 struct IUnknown {
-    static constexpr REFIID id = iid("00000000-0000-0000-C000-000000000046");
+    static constexpr REFIID id = zelk::iid("00000000-0000-0000-C000-000000000046");
     // Another interface of the object, or of one that belongs to it, with a reference. E_NOINTERFACE: it has none.
     virtual HRESULT QueryInterface(REFIID, void** out) = 0;
     // One reference more. Answers how many there are.
@@ -117,7 +235,7 @@ struct IUnknown {
 
 // Walks metadata key by key. It stands on the first key from the start: read it before the first Next.
 struct IZelkMetadataIterator : IUnknown {
-    static constexpr REFIID id = iid("F85AE78D-5DC2-40BC-8C1D-D0D805523ADA");
+    static constexpr REFIID id = zelk::iid("F85AE78D-5DC2-40BC-8C1D-D0D805523ADA");
     // S_OK: on the next key. S_FALSE: stepped off the end. E_FAIL: was at the end already, or the clip can't be read.
     virtual HRESULT Next() = 0;
     // The name of the key. E_FAIL at the end.
@@ -128,7 +246,7 @@ struct IZelkMetadataIterator : IUnknown {
 
 // Metadata of a clip or a frame with the choice of keys.
 struct IZelkMetadataAccess : IUnknown {
-    static constexpr REFIID id = iid("70049056-E996-432A-8A4C-07A8640CF1E3");
+    static constexpr REFIID id = zelk::iid("70049056-E996-432A-8A4C-07A8640CF1E3");
     // Filter 1 is for the keys meant for users, 2 for all. Any other gives an iterator that is at its end.
     virtual HRESULT GetMetadataIterator(uint32_t filter, IZelkMetadataIterator** iterator) = 0;
     // As IZelkClip::GetMetadata and IZelkFrame::GetMetadata.
@@ -140,7 +258,7 @@ struct IZelkMetadataAccess : IUnknown {
 // Work that runs in the background. A submitted job ends exactly once: with an Abort that answers S_OK, or with a call
 // of the callback that was set when the job was made. It may be released as soon as it is submitted.
 struct IZelkJob : IUnknown {
-    static constexpr REFIID id = iid("34C05ACF-7118-45EA-8B71-887E0515395D");
+    static constexpr REFIID id = zelk::iid("34C05ACF-7118-45EA-8B71-887E0515395D");
     // Starts the job. For a processing job this waits while 32 frames of the codec are being developed. E_FAIL: it was
     // submitted before, or (processing job) aborted. A processing job that could not start, as for lack of memory
     // (E_OUTOFMEMORY), can be submitted again. E_INVALIDARG: its frame has an ISO that the camera doesn't know.
@@ -157,17 +275,17 @@ struct IZelkJob : IUnknown {
 // A developed picture. It owns its pixels, unless they are in a buffer that the caller gave to a manual decoder, and
 // frees them with its last reference. Answers IZelkCodec with its codec.
 struct IZelkProcessedImage : IUnknown {
-    static constexpr REFIID id = iid("D87A0F72-A883-42BB-8488-0089411C5035");
+    static constexpr REFIID id = zelk::iid("D87A0F72-A883-42BB-8488-0089411C5035");
     // In pixels.
     virtual HRESULT GetWidth(uint32_t*) = 0;
     // In pixels.
     virtual HRESULT GetHeight(uint32_t*) = 0;
     // The pixels: packed rows in memory of the host, or a resource of the device that made them.
     virtual HRESULT GetResource(void**) = 0;
-    // "cpub" for memory of the host; otherwise that of the device: "metb", "cudb", "oclb", "refb" or "halb".
-    virtual HRESULT GetResourceType(uint32_t*) = 0;
+    // Which of the two it is.
+    virtual HRESULT GetResourceType(ZelkResourceType*) = 0;
     // As IZelkFrame::SetResourceFormat chose it.
-    virtual HRESULT GetResourceFormat(uint32_t*) = 0;
+    virtual HRESULT GetResourceFormat(ZelkResourceFormat*) = 0;
     // Of the buffer, which may be larger than the picture.
     virtual HRESULT GetResourceSizeBytes(uint32_t*) = 0;
     // Those that the job ran with; null when it ran on the processor.
@@ -176,7 +294,7 @@ struct IZelkProcessedImage : IUnknown {
 
 // A 3D look-up table that is applied after all colour processing. It never changes.
 struct IZelkPost3DLut : IUnknown {
-    static constexpr REFIID id = iid("86052BC4-0231-48C6-B3C8-C771112AAD68");
+    static constexpr REFIID id = zelk::iid("86052BC4-0231-48C6-B3C8-C771112AAD68");
     // The name that it was stored under.
     virtual HRESULT GetName(CFStringRef*) = 0;
     // The title that .cube files carry.
@@ -185,7 +303,7 @@ struct IZelkPost3DLut : IUnknown {
     virtual HRESULT GetSize(uint32_t*) = 0;
     // A copy on the device, made at the first request for these handles and owned by the table. E_UNEXPECTED: the
     // codec works on the processor. E_OUTOFMEMORY: no room.
-    virtual HRESULT GetResourceGpu(void* context, void* commandQueue, uint32_t* type, void** resource) = 0;
+    virtual HRESULT GetResourceGpu(void* context, void* commandQueue, ZelkResourceType* type, void** resource) = 0;
     // The entries, three floats each: red, green, blue, with the red index slowest. They live as long as the table.
     virtual HRESULT GetResourceCpu(void**) = 0;
     // Of the buffer: whole pages, perhaps more than the entries need.
@@ -194,26 +312,23 @@ struct IZelkPost3DLut : IUnknown {
     virtual HRESULT WriteCubeFile(CFStringRef path) = 0;
 };
 
-// How a clip is developed, by four-character codes: "gama" and "gamt" (names of gamma and gamut), "csgn" (colour
-// science, 4 or 5), "hlry" (highlight recovery), "gace" (gamut compression), "tcon", "tsat", "tmid", "thih", "tsha",
-// "tblk", "twit", "tvbl" (tone curve of the gamma "Corvantine Custom"), "lutm" (which 3D LUT: "Embedded", "Sidecar",
-// "Disabled"), "scln", "sclt", "scls", "scld" (name, title, size and data of the sidecar's 3D LUT), and to read only:
-// "emln", "emlt", "emls", "emld" (the embedded one), "gain", "agic" (analog gain, and whether it is constant).
+// How a clip is developed.
 // A clip offers this interface for its own settings; CloneProcessingAttributes gives a copy that belongs to the caller.
 struct IZelkClipProcessingAttributes : IUnknown {
-    static constexpr REFIID id = iid("1F53C8AE-2295-4C8E-B17F-5931F4F146AC");
+    static constexpr REFIID id = zelk::iid("1F53C8AE-2295-4C8E-B17F-5931F4F146AC");
     // Clear the value with VariantClear. E_INVALIDARG: no such attribute. E_FAIL: the 3D LUT is absent.
-    virtual HRESULT GetClipAttribute(uint32_t attribute, VARIANT* value) = 0;
+    virtual HRESULT GetClipAttribute(ZelkClipAttribute attribute, VARIANT* value) = 0;
     // On a clip the change goes to its sidecar values (see SaveSidecarFile), on a copy nowhere else. S_FALSE: accepted,
     // but the parts of the 3D LUT don't make a table yet. E_INVALIDARG: wrong attribute, type or value. A clip refuses
     // some values with E_FAIL.
-    virtual HRESULT SetClipAttribute(uint32_t attribute, const VARIANT* value) = 0;
+    virtual HRESULT SetClipAttribute(ZelkClipAttribute attribute, const VARIANT* value) = 0;
     // Smallest and largest value, both allowed, and whether the camera rules out a change. Pointers may be null.
     // E_INVALIDARG: the attribute has no range.
-    virtual HRESULT GetClipAttributeRange(uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) = 0;
-    // All values of "gama", "gamt", "lutm" or "csgn". Ask for the count first, with null for the values: the list is
-    // written whole, whatever the array holds. Clear each value. E_INVALIDARG: the attribute has no list.
-    virtual HRESULT GetClipAttributeList(uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
+    virtual HRESULT GetClipAttributeRange(ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly) = 0;
+    // All values of gamma, gamut, LUT mode or colour science. Ask for the count first, with null for the values: the
+    // list is written whole, whatever the array holds. Clear each value. E_INVALIDARG: the attribute has no list.
+    virtual HRESULT GetClipAttributeList(
+        ZelkClipAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
     // The ISO values that the camera offers. `count` says how many the array holds and receives how many were written;
     // with null for the values, how many there are.
     virtual HRESULT GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly) = 0;
@@ -221,29 +336,30 @@ struct IZelkClipProcessingAttributes : IUnknown {
     virtual HRESULT GetPost3DLut(IZelkPost3DLut**) = 0;
 };
 
-// How one frame is developed: "wbkv" and "wbtn" (white balance in kelvin, and its tint), "expo" (exposure in stops),
-// "fiso" (ISO), and to read only "agpf" (analog gain).
+// How one frame is developed.
 // A frame offers this interface for its own settings; CloneProcessingAttributes gives a copy that belongs to the
 // caller.
 struct IZelkFrameProcessingAttributes : IUnknown {
-    static constexpr REFIID id = iid("5F7C5C0F-7138-445A-9D0D-6111B6409D17");
+    static constexpr REFIID id = zelk::iid("5F7C5C0F-7138-445A-9D0D-6111B6409D17");
     // The value in force. E_INVALIDARG: no such attribute. E_UNEXPECTED: the frame has no analog gain.
-    virtual HRESULT GetFrameAttribute(uint32_t attribute, VARIANT* value) = 0;
+    virtual HRESULT GetFrameAttribute(ZelkFrameAttribute attribute, VARIANT* value) = 0;
     // On a frame the change goes to the sidecar values of its clip, on a copy nowhere else. E_INVALIDARG: wrong
     // attribute or type. A value out of range: E_FAIL from a frame, E_INVALIDARG from a copy.
-    virtual HRESULT SetFrameAttribute(uint32_t attribute, const VARIANT* value) = 0;
+    virtual HRESULT SetFrameAttribute(ZelkFrameAttribute attribute, const VARIANT* value) = 0;
     // Smallest and largest value, both allowed, and whether the camera rules out a change. Pointers may be null.
     // E_INVALIDARG: the attribute has no range.
-    virtual HRESULT GetFrameAttributeRange(uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) = 0;
-    // The values of "fiso", as GetClipAttributeList gives lists.
-    virtual HRESULT GetFrameAttributeList(uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
+    virtual HRESULT GetFrameAttributeRange(
+        ZelkFrameAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly) = 0;
+    // The values of ZelkFrameAttributeIso, as GetClipAttributeList gives lists.
+    virtual HRESULT GetFrameAttributeList(
+        ZelkFrameAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
     // As IZelkClipProcessingAttributes::GetIsoList.
     virtual HRESULT GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly) = 0;
 };
 
 // A frame that was read, still compressed. Answers IZelkClip with its clip.
 struct IZelkFrame : IUnknown {
-    static constexpr REFIID id = iid("A500B253-1808-4EF2-8692-D23C692404EA");
+    static constexpr REFIID id = zelk::iid("A500B253-1808-4EF2-8692-D23C692404EA");
     // Its place in the clip, from 0.
     virtual HRESULT GetFrameIndex(uint64_t*) = 0;
     // As IZelkClip::GetTimecodeForFrame.
@@ -257,16 +373,14 @@ struct IZelkFrame : IUnknown {
     virtual HRESULT SetMetadata(CFStringRef key, const VARIANT* value) = 0;
     // A copy of the frame's settings, to be changed and handed to a job.
     virtual HRESULT CloneProcessingAttributes(IZelkFrameProcessingAttributes**) = 0;
-    // "full", "half", "qrtr" or "eith"; with the letters reversed ("lluf") the rows come bottom-up. Any other code
-    // counts as "full".
-    virtual HRESULT SetResolutionScale(uint32_t scale) = 0;
-    // The code as it was set; "full" at first.
-    virtual HRESULT GetResolutionScale(uint32_t*) = 0;
-    // Pixels as "rgba", "bgra" (8 bits), "16il" (R, G, B), "16al" (R, G, B, A), "16la" (B, G, R, A), "16pl" (three
-    // planes), "f32s", "f32p", "f32a" (floats: R, G, B; three planes; B, G, R, A). E_INVALIDARG: none of these.
-    virtual HRESULT SetResourceFormat(uint32_t format) = 0;
-    // "rgba" at first.
-    virtual HRESULT GetResourceFormat(uint32_t*) = 0;
+    // For jobs that are made from now on. An unknown code counts as the full scale.
+    virtual HRESULT SetResolutionScale(ZelkResolutionScale scale) = 0;
+    // The code as it was set; ZelkResolutionScaleFull at first.
+    virtual HRESULT GetResolutionScale(ZelkResolutionScale*) = 0;
+    // For jobs that are made from now on. E_INVALIDARG: no such format.
+    virtual HRESULT SetResourceFormat(ZelkResourceFormat format) = 0;
+    // ZelkResourceFormatRgba8 at first.
+    virtual HRESULT GetResourceFormat(ZelkResourceFormat*) = 0;
     // Frames a second, as the sensor took them.
     virtual HRESULT GetSensorRate(float*) = 0;
     // Makes the job that develops this frame, with the given settings or, for null, those of clip and frame.
@@ -278,28 +392,27 @@ struct IZelkFrame : IUnknown {
 
 // Sizes of a frame.
 struct IZelkFrameSizes : IUnknown {
-    static constexpr REFIID id = iid("F8C6C374-D7FB-4BD3-AD0B-C533464FF450");
+    static constexpr REFIID id = zelk::iid("F8C6C374-D7FB-4BD3-AD0B-C533464FF450");
     // Bytes of the buffer that holds the compressed frame.
     virtual HRESULT GetBitstreamSize(uint32_t*) = 0;
     // Of the picture at the chosen scale, with the clip's own anamorphic ratio.
     virtual HRESULT GetProcessedResolution(uint32_t* width, uint32_t* height) = 0;
 };
 
-// An anamorphic ratio that takes the place of the clip's own: "133x", "15x_", "166x", "18x_", "2x__", "dsbl" for none,
-// "dflt" to follow the clip. Pictures are squeezed in height.
+// An anamorphic ratio that takes the place of the clip's own.
 struct IZelkAnamorphicOverride : IUnknown {
-    static constexpr REFIID id = iid("82F9970A-BCBF-44EB-88E0-EE9E61A43598");
+    static constexpr REFIID id = zelk::iid("82F9970A-BCBF-44EB-88E0-EE9E61A43598");
     // The ratio as it was set.
-    virtual HRESULT GetOverride(uint32_t*) = 0;
-    // Any other code changes nothing.
-    virtual HRESULT SetOverride(uint32_t anamorphic) = 0;
+    virtual HRESULT GetOverride(ZelkAnamorphic*) = 0;
+    // An unknown code changes nothing.
+    virtual HRESULT SetOverride(ZelkAnamorphic anamorphic) = 0;
 };
 
 // An open clip. It also answers IZelkClipEx, IZelkClipResolutions, IZelkClipAudio, IZelkClipProcessingAttributes,
 // IZelkMetadataAccess, IZelkClipGyroscope, IZelkClipAccelerometer, IZelkClipMotionCombined, IZelkClipScaleInfo, and
 // IZelkCodec with its codec.
 struct IZelkClip : IUnknown {
-    static constexpr REFIID id = iid("D42D7932-CF36-4F9E-98A2-DCBB75D2697B");
+    static constexpr REFIID id = zelk::iid("D42D7932-CF36-4F9E-98A2-DCBB75D2697B");
     // Of the picture at full scale.
     virtual HRESULT GetWidth(uint32_t*) = 0;
     // Of the picture at full scale, with the anamorphic ratio applied.
@@ -349,7 +462,7 @@ struct IZelkClip : IUnknown {
 
 // Reading frames into the caller's own memory.
 struct IZelkClipEx : IUnknown {
-    static constexpr REFIID id = iid("D260C7D0-93BD-4D68-B600-93B4CAB7F870");
+    static constexpr REFIID id = zelk::iid("D260C7D0-93BD-4D68-B600-93B4CAB7F870");
     // Bytes that are enough for every frame of the clip.
     virtual HRESULT GetMaxRawFrameBufferSize(uint32_t*) = 0;
     // Bytes for one frame. E_FAIL: no such frame, or it was dropped.
@@ -364,20 +477,21 @@ struct IZelkClipEx : IUnknown {
 
 // The sizes in which the clip can be developed.
 struct IZelkClipResolutions : IUnknown {
-    static constexpr REFIID id = iid("3070805E-ABE3-498C-9D77-8C991B2B77E5");
+    static constexpr REFIID id = zelk::iid("3070805E-ABE3-498C-9D77-8C991B2B77E5");
     // 4, or fewer for a clip that was recorded at a smaller scale.
     virtual HRESULT GetResolutionCount(uint32_t*) = 0;
     // 0 is the largest; an index beyond the last gives the smallest.
     virtual HRESULT GetResolution(uint32_t index, uint32_t* width, uint32_t* height) = 0;
     // The same size by its scale; flipped scales have that of the plain ones. E_INVALIDARG: no such scale.
-    virtual HRESULT GetResolutionForScale(uint32_t scale, uint32_t* width, uint32_t* height) = 0;
-    // The scale whose picture is the largest that fits, or "eith" when none does; bottom-up if `flip` is not 0.
-    virtual HRESULT GetClosestScaleForResolution(uint32_t width, uint32_t height, uint32_t flip, uint32_t* scale) = 0;
+    virtual HRESULT GetResolutionForScale(ZelkResolutionScale scale, uint32_t* width, uint32_t* height) = 0;
+    // The scale whose picture is the largest that fits, or the eighth when none does; bottom-up if `flip` is not 0.
+    virtual HRESULT GetClosestScaleForResolution(
+        uint32_t width, uint32_t height, uint32_t flip, ZelkResolutionScale* scale) = 0;
 };
 
 // The clip's sound. All numbers are 0 without any.
 struct IZelkClipAudio : IUnknown {
-    static constexpr REFIID id = iid("76D4ACED-E0D6-45BB-B547-56B7435B2A1D");
+    static constexpr REFIID id = zelk::iid("76D4ACED-E0D6-45BB-B547-56B7435B2A1D");
     // Always "pcml".
     virtual HRESULT GetAudioFormat(uint32_t*) = 0;
     // Of each sample.
@@ -407,28 +521,28 @@ struct IZelkClipMotionStream : IUnknown { // no identifier of its own
     virtual HRESULT ReadSamples(uint64_t firstSample, uint32_t count, float* values, uint32_t* samplesRead) = 0;
 };
 struct IZelkClipGyroscope : IZelkClipMotionStream {
-    static constexpr REFIID id = iid("00543A2C-FDED-4C79-A60C-A460415F0296");
+    static constexpr REFIID id = zelk::iid("00543A2C-FDED-4C79-A60C-A460415F0296");
 };
 struct IZelkClipAccelerometer : IZelkClipMotionStream {
-    static constexpr REFIID id = iid("983AACBB-F469-40C9-AA81-345B0B7CCD05");
+    static constexpr REFIID id = zelk::iid("983AACBB-F469-40C9-AA81-345B0B7CCD05");
 };
 struct IZelkClipMotionCombined : IZelkClipMotionStream {
-    static constexpr REFIID id = iid("03449FD6-F99F-4083-9A4B-5BF527497F22");
+    static constexpr REFIID id = zelk::iid("03449FD6-F99F-4083-9A4B-5BF527497F22");
 };
 
 // What the scales mean for this clip.
 struct IZelkClipScaleInfo : IUnknown {
-    static constexpr REFIID id = iid("F0BD457F-DF75-4A12-957A-D019FAE91E8A");
+    static constexpr REFIID id = zelk::iid("F0BD457F-DF75-4A12-957A-D019FAE91E8A");
     // Rows of the picture that are decoded together.
-    virtual HRESULT GetBlockHeight(uint32_t scale, int32_t* rows) = 0;
+    virtual HRESULT GetBlockHeight(ZelkResolutionScale scale, int32_t* rows) = 0;
     // Relative to the sensor's full size; a clip may have been recorded at a smaller scale.
-    virtual HRESULT GetEffectiveScale(uint32_t scale, uint32_t* effectiveScale) = 0;
+    virtual HRESULT GetEffectiveScale(ZelkResolutionScale scale, ZelkResolutionScale* effectiveScale) = 0;
 };
 
 // Shows pictures as OpenGL textures. The caller's context is current in every call, the last Release included.
 struct IZelkOpenGLInteropHelper : IUnknown { // no identifier; 2B0D350D-... gives its device
     // Pictures of one size in this format go into the same two textures by turns. Any other needs new ones each time.
-    virtual HRESULT GetPreferredResourceFormat(uint32_t*) = 0;
+    virtual HRESULT GetPreferredResourceFormat(ZelkResourceFormat*) = 0;
     // The texture belongs to the helper. It shows this picture until the next call, or the one after if that uses the
     // same textures. E_POINTER: also without an image. E_FAIL: no current context of OpenGL, or a picture that is out
     // of its reach.
@@ -450,7 +564,7 @@ struct IZelkPipelineDevice : IUnknown { // no identifier
     // The code that its iterator was made with.
     virtual HRESULT GetInterop(uint32_t*) = 0;
     // The two handles live as long as the device.
-    virtual HRESULT GetPipeline(uint32_t* pipeline, void** context, void** commandQueue) = 0;
+    virtual HRESULT GetPipeline(ZelkPipeline* pipeline, void** context, void** commandQueue) = 0;
     // As IZelkPipelineIterator::GetName.
     virtual HRESULT GetPipelineName(CFStringRef*) = 0;
     // A new helper, which keeps the device.
@@ -462,7 +576,7 @@ struct IZelkPipelineDeviceIterator : IUnknown { // no identifier
     // As IZelkMetadataIterator::Next.
     virtual HRESULT Next() = 0;
     // The pipeline that it was made for.
-    virtual HRESULT GetPipeline(uint32_t*) = 0;
+    virtual HRESULT GetPipeline(ZelkPipeline*) = 0;
     // The interop code that it was made with.
     virtual HRESULT GetInterop(uint32_t*) = 0;
     // The device it stands on. E_FAIL: at the end, or the device can't be used.
@@ -471,7 +585,7 @@ struct IZelkPipelineDeviceIterator : IUnknown { // no identifier
 
 // The pipelines that work on this machine.
 struct IZelkPipelineIterator : IUnknown {
-    static constexpr REFIID id = iid("051ED792-3D9D-4ED0-BB1F-3873E08773CB");
+    static constexpr REFIID id = zelk::iid("051ED792-3D9D-4ED0-BB1F-3873E08773CB");
     // As IZelkMetadataIterator::Next.
     virtual HRESULT Next() = 0;
     // "CPU", "Metal", "CUDA", "OpenCL", "Reference" or "Halide". E_FAIL at the end.
@@ -479,27 +593,27 @@ struct IZelkPipelineIterator : IUnknown {
     // The interop code that it was made with.
     virtual HRESULT GetInterop(uint32_t*) = 0;
     // The code for IZelkConfiguration::SetPipeline. E_FAIL at the end.
-    virtual HRESULT GetPipeline(uint32_t*) = 0;
+    virtual HRESULT GetPipeline(ZelkPipeline*) = 0;
 };
 
 // Where buffers come from. A caller may implement this one and install it with SetResourceManager; it is then called
 // from several threads.
 struct IZelkResourceManager : IUnknown {
-    static constexpr REFIID id = iid("3C5C3C4A-812C-4AF0-99F0-06C6E197C189");
-    // Type "cpub" with usage "rcwc" is memory of the host that begins on a page. Other types are memory of the
-    // pipeline's device. E_INVALIDARG: another pipeline's type, or no size. E_OUTOFMEMORY: there is no such memory.
-    virtual HRESULT CreateResource(
-        void* context, void* commandQueue, uint32_t size, uint32_t type, uint32_t usage, void** resource) = 0;
+    static constexpr REFIID id = zelk::iid("3C5C3C4A-812C-4AF0-99F0-06C6E197C189");
+    // Memory of the host needs ZelkResourceUsageHost and begins on a page. E_INVALIDARG: another pipeline's type, or no
+    // size. E_OUTOFMEMORY: there is no such memory.
+    virtual HRESULT CreateResource(void* context, void* commandQueue, uint32_t size, ZelkResourceType type,
+        ZelkResourceUsage usage, void** resource) = 0;
     // With the handles and the type that it was made with; null is ignored. E_INVALIDARG: it was made with others, or
     // has been released.
-    virtual HRESULT ReleaseResource(void* context, void* commandQueue, void* resource, uint32_t type) = 0;
+    virtual HRESULT ReleaseResource(void* context, void* commandQueue, void* resource, ZelkResourceType type) = 0;
     // Between host and device in whole pages. E_INVALIDARG: another size, or another pipeline's type. E_NOTIMPL: not
     // between these types, or not in the background.
-    virtual HRESULT CopyResource(void* context, void* commandQueue, void* source, uint32_t sourceType,
-        void* destination, uint32_t destinationType, uint32_t size, bool asynchronous) = 0;
+    virtual HRESULT CopyResource(void* context, void* commandQueue, void* source, ZelkResourceType sourceType,
+        void* destination, ZelkResourceType destinationType, uint32_t size, bool asynchronous) = 0;
     // Where the host sees a resource; null when it can't. E_INVALIDARG: another pipeline's type.
     virtual HRESULT GetResourceHostPointer(
-        void* context, void* commandQueue, void* resource, uint32_t type, void** pointer) = 0;
+        void* context, void* commandQueue, void* resource, ZelkResourceType type, void** pointer) = 0;
 };
 
 // Implemented by the caller. Every pointer is lent for the length of the call; AddRef keeps an object. The library
@@ -530,7 +644,7 @@ struct IZelkCallback : IUnknown {
 // IZelkManualDecoderCpu, IZelkManualDecoderGpu and IZelkToneCurve. Clips, frames, jobs and pictures hold their codec,
 // which ends with its threads when the last of them has gone.
 struct IZelkCodec : IUnknown {
-    static constexpr REFIID id = iid("1B63C1B6-8104-459F-80ED-734FA020C3BD");
+    static constexpr REFIID id = zelk::iid("1B63C1B6-8104-459F-80ED-734FA020C3BD");
     // From here on the pipeline can't be changed. E_INVALIDARG: no path. E_FAIL: no clip, a damaged one, or a pipeline
     // that doesn't work here.
     virtual HRESULT OpenClip(CFStringRef path, IZelkClip** clip) = 0;
@@ -543,7 +657,7 @@ struct IZelkCodec : IUnknown {
     // Sets up in the background what the first picture would otherwise wait for, and calls PreparePipelineComplete.
     // S_FALSE: already under way for these handles; no further call will come. E_INVALIDARG: not the configured
     // pipeline.
-    virtual HRESULT PreparePipeline(uint32_t pipeline, void* context, void* commandQueue, void* userData) = 0;
+    virtual HRESULT PreparePipeline(ZelkPipeline pipeline, void* context, void* commandQueue, void* userData) = 0;
     // The same for the device's pipeline and handles.
     virtual HRESULT PreparePipelineForDevice(IZelkPipelineDevice* device, void* userData) = 0;
     // Returns when no job object and no preparation is left, submitted or not: release the jobs first. E_FAIL at once
@@ -553,15 +667,14 @@ struct IZelkCodec : IUnknown {
 
 // Choices for the codec. The pipeline can be changed until the first clip is opened or the first preparation begins.
 struct IZelkConfiguration : IUnknown {
-    static constexpr REFIID id = iid("020026C4-F2EC-453E-BC26-7F3B5A1E208D");
-    // "cpub" is the processor, built in; "metl", "cuda", "opcl", "reff" and "hald" need libraries of their own. The
-    // handles are the caller's and must outlive the codec. Asking for the pipeline in force changes nothing, nor its
-    // handles. E_FAIL: unknown, or too late.
-    virtual HRESULT SetPipeline(uint32_t pipeline, void* context, void* commandQueue) = 0;
+    static constexpr REFIID id = zelk::iid("020026C4-F2EC-453E-BC26-7F3B5A1E208D");
+    // ZelkPipelineCpu at first. The handles are the caller's and must outlive the codec. Asking for the pipeline in
+    // force changes nothing, nor its handles. E_FAIL: unknown, or too late.
+    virtual HRESULT SetPipeline(ZelkPipeline pipeline, void* context, void* commandQueue) = 0;
     // The pipeline with its handles. Pointers that are not wanted may be null.
-    virtual HRESULT GetPipeline(uint32_t* pipeline, void** context, void** commandQueue) = 0;
+    virtual HRESULT GetPipeline(ZelkPipeline* pipeline, void** context, void** commandQueue) = 0;
     // Whether the pipeline is built in or its library can be loaded.
-    virtual HRESULT IsPipelineSupported(uint32_t pipeline, bool* supported) = 0;
+    virtual HRESULT IsPipelineSupported(ZelkPipeline pipeline, bool* supported) = 0;
     // How many threads decode; 0 for one on each processor thread, which is also the most. Later changes don't reach a
     // pipeline that is set up.
     virtual HRESULT SetCpuThreadCount(uint32_t count) = 0;
@@ -585,7 +698,7 @@ struct IZelkConfiguration : IUnknown {
 
 // Further choices for the codec.
 struct IZelkConfigurationAdvanced : IUnknown {
-    static constexpr REFIID id = iid("ACE9078F-ABA0-4B26-A954-EDA108DADA5A");
+    static constexpr REFIID id = zelk::iid("ACE9078F-ABA0-4B26-A954-EDA108DADA5A");
     // Where the codec gets its buffers.
     virtual HRESULT GetResourceManager(IZelkResourceManager**) = 0;
     // Null brings back the library's own. Later changes don't reach a pipeline that is set up.
@@ -598,19 +711,19 @@ struct IZelkConfigurationAdvanced : IUnknown {
 
 // Ranges and lists of attributes without a clip, for a camera by its type. E_INVALIDARG: no such camera or attribute.
 struct IZelkConstants : IUnknown {
-    static constexpr REFIID id = iid("DE64F929-93A1-45A9-BA69-166A7DEF9FB3");
+    static constexpr REFIID id = zelk::iid("DE64F929-93A1-45A9-BA69-166A7DEF9FB3");
     // As that of IZelkClipProcessingAttributes, but `low` and `high` must be given.
     virtual HRESULT GetClipAttributeRange(
-        CFStringRef cameraType, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) = 0;
+        CFStringRef cameraType, ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly) = 0;
     // As that of IZelkClipProcessingAttributes.
     virtual HRESULT GetClipAttributeList(
-        CFStringRef cameraType, uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
+        CFStringRef cameraType, ZelkClipAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
     // As that of IZelkFrameProcessingAttributes, but `low` and `high` must be given.
     virtual HRESULT GetFrameAttributeRange(
-        CFStringRef cameraType, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) = 0;
+        CFStringRef cameraType, ZelkFrameAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly) = 0;
     // As that of IZelkFrameProcessingAttributes, at an analog gain of 1.
     virtual HRESULT GetFrameAttributeList(
-        CFStringRef cameraType, uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
+        CFStringRef cameraType, ZelkFrameAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
     // As that of IZelkClipProcessingAttributes, at the given analog gain. It is read-only unless the gain is constant.
     virtual HRESULT GetIsoList(CFStringRef cameraType, uint32_t gainIsConstant, uint32_t* values, uint32_t* count,
         bool* readOnly, float analogGain) = 0;
@@ -619,7 +732,7 @@ struct IZelkConstants : IUnknown {
 // Decoding and developing as two jobs in buffers of the caller. Buffers begin at a multiple of 32 bytes. They and the
 // state stay until the job has completed.
 struct IZelkManualDecoderCpu : IUnknown {
-    static constexpr REFIID id = iid("278815A6-A3C1-47C7-A0A6-6754DEAE5E7A");
+    static constexpr REFIID id = zelk::iid("278815A6-A3C1-47C7-A0A6-6754DEAE5E7A");
     // Writes all that the jobs need to know of the frame, with the given settings or, for null, those of clip and
     // frame. E_INVALIDARG: no frame or settings of this library, or too small a state.
     virtual HRESULT FillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*,
@@ -642,7 +755,7 @@ struct IZelkManualDecoderCpu : IUnknown {
 
 // The same with the second job on a device.
 struct IZelkManualDecoderGpu : IUnknown {
-    static constexpr REFIID id = iid("DBEC4C39-B4C2-4A65-AA8C-2B3C7F4777E3");
+    static constexpr REFIID id = zelk::iid("DBEC4C39-B4C2-4A65-AA8C-2B3C7F4777E3");
     // As that of IZelkManualDecoderCpu. The state serves this decoder's jobs only.
     virtual HRESULT FillDecodeState(IZelkFrame* frame, IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*,
         void* state, uint32_t stateSize) = 0;
@@ -666,7 +779,7 @@ struct IZelkManualDecoderGpu : IUnknown {
 
 // The tone curve behind the gamma "Corvantine Custom".
 struct IZelkToneCurve : IUnknown {
-    static constexpr REFIID id = iid("7E40C13D-3575-46B5-B2B7-85DAE1EEFD77");
+    static constexpr REFIID id = zelk::iid("7E40C13D-3575-46B5-B2B7-85DAE1EEFD77");
     // The values behind "Corvantine Film", "Corvantine Extended Video" or "Corvantine Custom". For the last the white
     // level is 0: set it before you evaluate. E_INVALIDARG: another gamma, or no such camera.
     virtual HRESULT GetToneCurve(CFStringRef cameraType, CFStringRef gamma, uint32_t generation, float* contrast,
@@ -681,14 +794,14 @@ struct IZelkToneCurve : IUnknown {
 
 // Makes codecs and lists what this machine offers.
 struct IZelkFactory : IUnknown {
-    static constexpr REFIID id = iid("B89CACB6-18E6-4394-80E9-14AC02C41292");
+    static constexpr REFIID id = zelk::iid("B89CACB6-18E6-4394-80E9-14AC02C41292");
     // A codec with threads of its own.
     virtual HRESULT CreateCodec(IZelkCodec**) = 0;
     // Loads the libraries of the other pipelines, to see which work. Pass 0 for the interop code.
     virtual HRESULT CreatePipelineIterator(uint32_t interop, IZelkPipelineIterator** iterator) = 0;
     // A pipeline that doesn't work here has no devices. Pass 0 for the interop code.
     virtual HRESULT CreatePipelineDeviceIterator(
-        uint32_t pipeline, uint32_t interop, IZelkPipelineDeviceIterator** iterator) = 0;
+        ZelkPipeline pipeline, uint32_t interop, IZelkPipelineDeviceIterator** iterator) = 0;
     // One that follows the clip, to be changed.
     virtual HRESULT CreateAnamorphicOverride(IZelkAnamorphicOverride**) = 0;
 };

@@ -7,7 +7,7 @@
 namespace zelk {
 namespace {
 
-std::optional<uint32_t> modeOfSetting(uint32_t setting)
+std::optional<uint32_t> modeOfSetting(ZelkAnamorphic setting)
 {
     const auto found = std::ranges::find(anamorphicSettings, setting);
     if (found == anamorphicSettings.end()) return {};
@@ -18,19 +18,19 @@ std::optional<uint32_t> modeOfSetting(uint32_t setting)
 
 std::optional<uint32_t> overriddenAnamorphicMode(IZelkAnamorphicOverride* anamorphic)
 {
-    uint32_t value = code("dflt");
+    ZelkAnamorphic value = ZelkAnamorphicDefault;
     if (!anamorphic || anamorphic->GetOverride(&value) < 0) return {};
     return modeOfSetting(value);
 }
 
-HRESULT ZelkAnamorphicOverride::GetOverride(uint32_t* anamorphic)
+HRESULT ZelkAnamorphicOverride::GetOverride(ZelkAnamorphic* anamorphic)
 {
     return give(setting.load(), anamorphic);
 }
 
-HRESULT ZelkAnamorphicOverride::SetOverride(uint32_t anamorphic)
+HRESULT ZelkAnamorphicOverride::SetOverride(ZelkAnamorphic anamorphic)
 {
-    if (anamorphic == code("dflt") || modeOfSetting(anamorphic)) setting = anamorphic;
+    if (anamorphic == ZelkAnamorphicDefault || modeOfSetting(anamorphic)) setting = anamorphic;
     return S_OK;
 }
 

@@ -10,21 +10,21 @@
 namespace zelk {
 
 // In the order of anamorphicNames.
-inline constexpr std::array<uint32_t, 6> anamorphicSettings = {
-    code("dsbl"), code("133x"), code("15x_"), code("166x"), code("18x_"), code("2x__")};
+inline constexpr std::array<ZelkAnamorphic, 6> anamorphicSettings = {ZelkAnamorphicDisabled, ZelkAnamorphic133,
+    ZelkAnamorphic150, ZelkAnamorphic166, ZelkAnamorphic180, ZelkAnamorphic200};
 
 // The mode that an override asks for; nothing when it has none set.
 std::optional<uint32_t> overriddenAnamorphicMode(IZelkAnamorphicOverride* anamorphic);
 
 class ZelkAnamorphicOverride final : public Object<IZelkAnamorphicOverride> {
 public:
-    explicit ZelkAnamorphicOverride(uint32_t setting = code("dflt")) : setting(setting) {}
+    explicit ZelkAnamorphicOverride(ZelkAnamorphic setting = ZelkAnamorphicDefault) : setting(setting) {}
 
-    HRESULT GetOverride(uint32_t* anamorphic) override;
-    HRESULT SetOverride(uint32_t anamorphic) override;
+    HRESULT GetOverride(ZelkAnamorphic* anamorphic) override;
+    HRESULT SetOverride(ZelkAnamorphic anamorphic) override;
 
 private:
-    std::atomic<uint32_t> setting;
+    std::atomic<ZelkAnamorphic> setting;
 };
 
 } // namespace zelk

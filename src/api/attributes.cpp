@@ -30,31 +30,31 @@ struct Attribute {
 };
 
 constexpr Attribute<ZelkMetadataKey> clipAttributes[] = {
-    {code("gama"), ViewingGamma},
-    {code("gamt"), ViewingGamut},
-    {code("lutm"), Post3DLutMode},
-    {code("csgn"), ViewingCvngen},
-    {code("scln"), Post3DLutSidecarName},
-    {code("sclt"), Post3DLutSidecarTitle},
-    {code("scls"), Post3DLutSidecarSize},
-    {code("scld"), Post3DLutSidecarData},
-    {code("hlry"), HighlightRecovery, giveLimits<flagLimits>},
-    {code("gace"), GamutCompressionEnable, giveLimits<flagLimits>},
-    {code("tcon"), ToneCurveContrast, giveLimits<contrastLimits>},
-    {code("tsat"), ToneCurveSaturation, giveLimits<saturationLimits>},
-    {code("tmid"), ToneCurveMidpoint, giveLimits<midpointLimits>},
-    {code("thih"), ToneCurveHighlights, giveLimits<highlightsLimits>},
-    {code("tsha"), ToneCurveShadows, giveLimits<shadowsLimits>},
-    {code("tblk"), ToneCurveBlackLevel, giveLimits<blackLevelLimits>},
-    {code("twit"), ToneCurveWhiteLevel, giveLimits<whiteLevelLimits>},
-    {code("tvbl"), ToneCurveVideoBlackLevel, giveLimits<flagLimits>},
+    {ZelkClipAttributeGamma, ViewingGamma},
+    {ZelkClipAttributeGamut, ViewingGamut},
+    {ZelkClipAttributeLutMode, Post3DLutMode},
+    {ZelkClipAttributeColourScience, ViewingCvngen},
+    {ZelkClipAttributeSidecarLutName, Post3DLutSidecarName},
+    {ZelkClipAttributeSidecarLutTitle, Post3DLutSidecarTitle},
+    {ZelkClipAttributeSidecarLutSize, Post3DLutSidecarSize},
+    {ZelkClipAttributeSidecarLutData, Post3DLutSidecarData},
+    {ZelkClipAttributeHighlightRecovery, HighlightRecovery, giveLimits<flagLimits>},
+    {ZelkClipAttributeGamutCompression, GamutCompressionEnable, giveLimits<flagLimits>},
+    {ZelkClipAttributeContrast, ToneCurveContrast, giveLimits<contrastLimits>},
+    {ZelkClipAttributeSaturation, ToneCurveSaturation, giveLimits<saturationLimits>},
+    {ZelkClipAttributeMidpoint, ToneCurveMidpoint, giveLimits<midpointLimits>},
+    {ZelkClipAttributeHighlights, ToneCurveHighlights, giveLimits<highlightsLimits>},
+    {ZelkClipAttributeShadows, ToneCurveShadows, giveLimits<shadowsLimits>},
+    {ZelkClipAttributeBlackLevel, ToneCurveBlackLevel, giveLimits<blackLevelLimits>},
+    {ZelkClipAttributeWhiteLevel, ToneCurveWhiteLevel, giveLimits<whiteLevelLimits>},
+    {ZelkClipAttributeVideoBlackLevel, ToneCurveVideoBlackLevel, giveLimits<flagLimits>},
 };
 
 constexpr Attribute<ZelkMetadataPerFrameKey> frameAttributes[] = {
-    {code("fiso"), ZelkMetadataPerFrameKey::Iso},
-    {code("wbkv"), ZelkMetadataPerFrameKey::WhiteBalanceKelvin, giveLimits<kelvinLimits>},
-    {code("wbtn"), ZelkMetadataPerFrameKey::WhiteBalanceTint, giveLimits<tintLimits>},
-    {code("expo"), ZelkMetadataPerFrameKey::Exposure, giveLimits<exposureLimits>},
+    {ZelkFrameAttributeIso, ZelkMetadataPerFrameKey::Iso},
+    {ZelkFrameAttributeKelvin, ZelkMetadataPerFrameKey::WhiteBalanceKelvin, giveLimits<kelvinLimits>},
+    {ZelkFrameAttributeTint, ZelkMetadataPerFrameKey::WhiteBalanceTint, giveLimits<tintLimits>},
+    {ZelkFrameAttributeExposure, ZelkMetadataPerFrameKey::Exposure, giveLimits<exposureLimits>},
 };
 
 template <class Key, size_t count>
@@ -90,36 +90,36 @@ void giveNames(const Names& names, VARIANT* values, uint32_t* count, bool* readO
 
 } // namespace
 
-std::optional<ZelkMetadataKey> keyOfClipAttribute(uint32_t attribute)
+std::optional<ZelkMetadataKey> keyOfClipAttribute(ZelkClipAttribute attribute)
 {
     return findKey(clipAttributes, attribute);
 }
 
-std::optional<ZelkMetadataPerFrameKey> keyOfFrameAttribute(uint32_t attribute)
+std::optional<ZelkMetadataPerFrameKey> keyOfFrameAttribute(ZelkFrameAttribute attribute)
 {
     return findKey(frameAttributes, attribute);
 }
 
 HRESULT getClipAttributeRange(
-    const CameraCalibration& calibration, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
+    const CameraCalibration& calibration, ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly)
 {
     return giveRange(clipAttributes, isKeySupportedByCamera, calibration, attribute, low, high, readOnly);
 }
 
 HRESULT getClipAttributeList(
-    const CameraCalibration& calibration, uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly)
+    const CameraCalibration& calibration, ZelkClipAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly)
 {
     switch (attribute) {
-    case code("gama"):
+    case ZelkClipAttributeGamma:
         giveNames(gammaNames, values, count, readOnly);
         return S_OK;
-    case code("gamt"):
+    case ZelkClipAttributeGamut:
         giveNames(gamutNames, values, count, readOnly);
         return S_OK;
-    case code("lutm"):
+    case ZelkClipAttributeLutMode:
         giveNames(post3dLutModeNames, values, count, readOnly);
         return S_OK;
-    case code("csgn"):
+    case ZelkClipAttributeColourScience:
         if (!calibration.found) return E_INVALIDARG;
         if (values) giveLimits<colourScienceGenerationLimits>(values[0], values[1]); // there are no more
         if (count) *count = 2;
@@ -131,15 +131,15 @@ HRESULT getClipAttributeList(
 }
 
 HRESULT getFrameAttributeRange(
-    const CameraCalibration& calibration, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
+    const CameraCalibration& calibration, ZelkFrameAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly)
 {
     return giveRange(frameAttributes, isFrameKeyEditableForCamera, calibration, attribute, low, high, readOnly);
 }
 
-HRESULT getFrameAttributeList(const CameraCalibration& calibration, uint32_t attribute, VARIANT* values,
+HRESULT getFrameAttributeList(const CameraCalibration& calibration, ZelkFrameAttribute attribute, VARIANT* values,
     uint32_t* count, bool* readOnly, float analogGain)
 {
-    if (!calibration.found || attribute != code("fiso")) return E_INVALIDARG;
+    if (!calibration.found || attribute != ZelkFrameAttributeIso) return E_INVALIDARG;
     std::vector<uint32_t> isos(countIsoValues(*calibration.table, analogGain));
     if (values) {
         listIsoValues(*calibration.table, isos, analogGain);

@@ -11,17 +11,17 @@
 namespace zelk {
 
 // The key that keeps an attribute in the metadata; nothing for one that can't be set.
-std::optional<ZelkMetadataKey> keyOfClipAttribute(uint32_t attribute);
-std::optional<ZelkMetadataPerFrameKey> keyOfFrameAttribute(uint32_t attribute);
+std::optional<ZelkMetadataKey> keyOfClipAttribute(ZelkClipAttribute attribute);
+std::optional<ZelkMetadataPerFrameKey> keyOfFrameAttribute(ZelkFrameAttribute attribute);
 
 // Every out pointer may be null. Lists are written whole, whatever the array holds.
 HRESULT getClipAttributeRange(
-    const CameraCalibration& calibration, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly);
-HRESULT getClipAttributeList(
-    const CameraCalibration& calibration, uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly);
+    const CameraCalibration& calibration, ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly);
+HRESULT getClipAttributeList(const CameraCalibration& calibration, ZelkClipAttribute attribute, VARIANT* values,
+    uint32_t* count, bool* readOnly);
 HRESULT getFrameAttributeRange(
-    const CameraCalibration& calibration, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly);
-HRESULT getFrameAttributeList(const CameraCalibration& calibration, uint32_t attribute, VARIANT* values,
+    const CameraCalibration& calibration, ZelkFrameAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly);
+HRESULT getFrameAttributeList(const CameraCalibration& calibration, ZelkFrameAttribute attribute, VARIANT* values,
     uint32_t* count, bool* readOnly, float analogGain);
 
 // Here the count also says how many values the array holds.

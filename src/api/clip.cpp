@@ -228,13 +228,14 @@ HRESULT ZelkClip::GetResolution(uint32_t index, uint32_t* width, uint32_t* heigh
     });
 }
 
-HRESULT ZelkClip::GetResolutionForScale(uint32_t scale, uint32_t* width, uint32_t* height)
+HRESULT ZelkClip::GetResolutionForScale(ZelkResolutionScale scale, uint32_t* width, uint32_t* height)
 {
     const auto [index, flip] = resolutionScaleToIndex(scale);
     return indexToResolutionScale(index, flip) == scale ? GetResolution(index, width, height) : E_INVALIDARG;
 }
 
-HRESULT ZelkClip::GetClosestScaleForResolution(uint32_t width, uint32_t height, uint32_t flip, uint32_t* scale)
+HRESULT ZelkClip::GetClosestScaleForResolution(
+    uint32_t width, uint32_t height, uint32_t flip, ZelkResolutionScale* scale)
 {
     if (!scale) return E_POINTER;
     return withReader([&] {
@@ -393,8 +394,9 @@ void ZelkClip::fillBlock()
     };
     readPair(Key::CropOrigin, fresh.cropRect.x, fresh.cropRect.y);
     readPair(Key::CropSize, fresh.cropRect.width, fresh.cropRect.height);
-    visitNumbers(fresh, [&](uint32_t attribute, auto& number) { readInto(*keyOfClipAttribute(attribute), number); });
-    visitNames(fresh, [&](uint32_t attribute, uint32_t& index, const char*, auto&& indexOfName) {
+    visitNumbers(
+        fresh, [&](ZelkClipAttribute attribute, auto& number) { readInto(*keyOfClipAttribute(attribute), number); });
+    visitNames(fresh, [&](ZelkClipAttribute attribute, uint32_t& index, const char*, auto&& indexOfName) {
         const MetadataEntry name = reader.metadata(*keyOfClipAttribute(attribute));
         if (!name.isNull) index = indexOfName(name.data).value_or(index);
     });
@@ -433,27 +435,28 @@ HRESULT ZelkClip::CloneProcessingAttributes(IZelkClipProcessingAttributes** attr
     return giveObject(attributes, [&] { return new ZelkClipProcessingAttributes(processingBlock(), *owner); });
 }
 
-HRESULT ZelkClip::GetClipAttribute(uint32_t attribute, VARIANT* value)
+HRESULT ZelkClip::GetClipAttribute(ZelkClipAttribute attribute, VARIANT* value)
 {
     return guarded([&] { return getClipAttribute(processingBlock(), attribute, value); });
 }
 
-HRESULT ZelkClip::SetClipAttribute(uint32_t attribute, const VARIANT* value)
+HRESULT ZelkClip::SetClipAttribute(ZelkClipAttribute attribute, const VARIANT* value)
 {
     const auto key = keyOfClipAttribute(attribute);
     if (!value || !key) return E_INVALIDARG;
     return withReader([&]() -> HRESULT {
-        if (attribute == code("hlry") && !info().calibration.supportsHighlightRecovery()) return E_INVALIDARG;
+        if (attribute == ZelkClipAttributeHighlightRecovery && !info().calibration.supportsHighlightRecovery())
+            return E_INVALIDARG;
         return writeClipAttribute(*key, value);
     });
 }
 
-HRESULT ZelkClip::GetClipAttributeRange(uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
+HRESULT ZelkClip::GetClipAttributeRange(ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly)
 {
     return getClipAttributeRange(info().calibration, attribute, low, high, readOnly);
 }
 
-HRESULT ZelkClip::GetClipAttributeList(uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly)
+HRESULT ZelkClip::GetClipAttributeList(ZelkClipAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly)
 {
     return guarded([&] { return getClipAttributeList(info().calibration, attribute, values, count, readOnly); });
 }

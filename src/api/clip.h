@@ -60,8 +60,9 @@ public:
 
     HRESULT GetResolutionCount(uint32_t* count) override;
     HRESULT GetResolution(uint32_t index, uint32_t* width, uint32_t* height) override;
-    HRESULT GetResolutionForScale(uint32_t scale, uint32_t* width, uint32_t* height) override;
-    HRESULT GetClosestScaleForResolution(uint32_t width, uint32_t height, uint32_t flip, uint32_t* scale) override;
+    HRESULT GetResolutionForScale(ZelkResolutionScale scale, uint32_t* width, uint32_t* height) override;
+    HRESULT GetClosestScaleForResolution(
+        uint32_t width, uint32_t height, uint32_t flip, ZelkResolutionScale* scale) override;
 
     HRESULT GetAudioFormat(uint32_t* format) override;
     HRESULT GetAudioBitDepth(uint32_t* bits) override;
@@ -71,10 +72,11 @@ public:
     HRESULT ReadAudioSamples(uint64_t firstSample, void* buffer, uint32_t bufferSize, uint32_t sampleCount,
         uint32_t* samplesRead, uint32_t* bytesRead) override;
 
-    HRESULT GetClipAttribute(uint32_t attribute, VARIANT* value) override;
-    HRESULT SetClipAttribute(uint32_t attribute, const VARIANT* value) override;
-    HRESULT GetClipAttributeRange(uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
-    HRESULT GetClipAttributeList(uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
+    HRESULT GetClipAttribute(ZelkClipAttribute attribute, VARIANT* value) override;
+    HRESULT SetClipAttribute(ZelkClipAttribute attribute, const VARIANT* value) override;
+    HRESULT GetClipAttributeRange(ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
+    HRESULT GetClipAttributeList(
+        ZelkClipAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
     HRESULT GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly) override;
     HRESULT GetPost3DLut(IZelkPost3DLut** lut) override;
 

@@ -50,36 +50,36 @@ bool readProcessingBlock(IZelkClipProcessingAttributes& attributes, ClipProcessi
     return true;
 }
 
-HRESULT getClipAttribute(const ClipProcessingBlock& block, uint32_t attribute, VARIANT* value)
+HRESULT getClipAttribute(const ClipProcessingBlock& block, ZelkClipAttribute attribute, VARIANT* value)
 {
     if (!value) return E_POINTER;
     VariantInit(value);
-    visitNumbers(block, [&](uint32_t candidate, auto number) {
+    visitNumbers(block, [&](ZelkClipAttribute candidate, auto number) {
         if (candidate == attribute) setVariant(*value, number);
     });
-    visitNames(block, [&](uint32_t candidate, uint32_t, const char* name, auto&&) {
+    visitNames(block, [&](ZelkClipAttribute candidate, uint32_t, const char* name, auto&&) {
         if (candidate == attribute) setVariantText(*value, name);
     });
     if (value->vt != VariantTypeEmpty) return S_OK;
     switch (attribute) {
-    case code("gace"):
+    case ZelkClipAttributeGamutCompression:
         setVariant(*value, uint16_t(isGamutCompressionEnabled(block.gamutCompression, block.colourScienceGeneration)));
         return S_OK;
-    case code("gain"):
+    case ZelkClipAttributeAnalogGain:
         setVariant(*value, block.analogGain);
         return S_OK;
-    case code("agic"):
+    case ZelkClipAttributeAnalogGainIsConstant:
         setVariant(*value, uint16_t(block.analogGainIsConstant));
         return S_OK;
-    case code("emld"):
-    case code("emln"):
-    case code("emls"):
-    case code("emlt"):
+    case ZelkClipAttributeEmbeddedLutData:
+    case ZelkClipAttributeEmbeddedLutName:
+    case ZelkClipAttributeEmbeddedLutSize:
+    case ZelkClipAttributeEmbeddedLutTitle:
         return getLutAttribute(block.embeddedLut, char(attribute), *value);
-    case code("scld"):
-    case code("scln"):
-    case code("scls"):
-    case code("sclt"):
+    case ZelkClipAttributeSidecarLutData:
+    case ZelkClipAttributeSidecarLutName:
+    case ZelkClipAttributeSidecarLutSize:
+    case ZelkClipAttributeSidecarLutTitle:
         return getLutAttribute(block.sidecarLut, char(attribute), *value);
     default:
         return E_INVALIDARG;
@@ -105,25 +105,25 @@ HRESULT ZelkClipProcessingAttributes::queryFurther(REFIID id, void** out)
     });
 }
 
-HRESULT ZelkClipProcessingAttributes::GetClipAttribute(uint32_t attribute, VARIANT* value)
+HRESULT ZelkClipProcessingAttributes::GetClipAttribute(ZelkClipAttribute attribute, VARIANT* value)
 {
     return guarded([&] { return getClipAttribute(block, attribute, value); });
 }
 
-HRESULT ZelkClipProcessingAttributes::SetClipAttribute(uint32_t attribute, const VARIANT* value)
+HRESULT ZelkClipProcessingAttributes::SetClipAttribute(ZelkClipAttribute attribute, const VARIANT* value)
 {
     if (!value) return E_INVALIDARG;
     if (!block.calibration.found) return E_FAIL;
     return guarded([&] {
         switch (attribute) {
-        case code("gama"):
-        case code("gamt"):
-        case code("lutm"):
+        case ZelkClipAttributeGamma:
+        case ZelkClipAttributeGamut:
+        case ZelkClipAttributeLutMode:
             return setName(attribute, *value);
-        case code("scld"):
-        case code("scln"):
-        case code("scls"):
-        case code("sclt"):
+        case ZelkClipAttributeSidecarLutData:
+        case ZelkClipAttributeSidecarLutName:
+        case ZelkClipAttributeSidecarLutSize:
+        case ZelkClipAttributeSidecarLutTitle:
             return setLutPart(attribute, *value);
         default:
             return setNumber(attribute, *value);
@@ -131,22 +131,22 @@ HRESULT ZelkClipProcessingAttributes::SetClipAttribute(uint32_t attribute, const
     });
 }
 
-HRESULT ZelkClipProcessingAttributes::setName(uint32_t attribute, const VARIANT& value)
+HRESULT ZelkClipProcessingAttributes::setName(ZelkClipAttribute attribute, const VARIANT& value)
 {
     const auto* text = variantValue<CFStringRef>(value);
     if (!text || !*text) return E_INVALIDARG;
     HRESULT result = E_INVALIDARG;
-    visitNames(block, [&](uint32_t candidate, uint32_t& index, const char*, auto&& indexOfName) {
+    visitNames(block, [&](ZelkClipAttribute candidate, uint32_t& index, const char*, auto&& indexOfName) {
         if (candidate != attribute) return;
         const auto found = indexOfName(cfStringToString(*text));
-        if (!found || (attribute == code("lutm") && !block.allowsLutMode(*found))) return;
+        if (!found || (attribute == ZelkClipAttributeLutMode && !block.allowsLutMode(*found))) return;
         index = *found;
         result = S_OK;
     });
     return result;
 }
 
-HRESULT ZelkClipProcessingAttributes::setNumber(uint32_t attribute, const VARIANT& value)
+HRESULT ZelkClipProcessingAttributes::setNumber(ZelkClipAttribute attribute, const VARIANT& value)
 {
     const auto key = keyOfClipAttribute(attribute);
     if (!key || !isKeySupportedByCamera(block.calibration, *key)) return E_INVALIDARG;
@@ -156,26 +156,26 @@ HRESULT ZelkClipProcessingAttributes::setNumber(uint32_t attribute, const VARIAN
         !info.validator(block.calibration, entry, block.analogGain)) {
         return E_INVALIDARG;
     }
-    if (attribute == code("gace")) block.gamutCompression = entry.as<uint16_t>();
-    visitNumbers(block, [&]<class Number>(uint32_t candidate, Number& number) {
+    if (attribute == ZelkClipAttributeGamutCompression) block.gamutCompression = entry.as<uint16_t>();
+    visitNumbers(block, [&]<class Number>(ZelkClipAttribute candidate, Number& number) {
         if (candidate == attribute) number = entry.as<Number>();
     });
     return S_OK;
 }
 
 // The 3D LUT stands as soon as its four parts fit together; until then the answer is S_FALSE and there is none.
-HRESULT ZelkClipProcessingAttributes::setLutPart(uint32_t attribute, const VARIANT& value)
+HRESULT ZelkClipProcessingAttributes::setLutPart(ZelkClipAttribute attribute, const VARIANT& value)
 {
     const auto* text = variantValue<CFStringRef>(value);
     const auto* size = variantValue<uint16_t>(value);
     const auto floats = arrayElements<float>(value);
-    if (attribute == code("scld") && floats.data()) {
+    if (attribute == ZelkClipAttributeSidecarLutData && floats.data()) {
         lutData = Ref<SharedFloatBuffer>::take(new SharedFloatBuffer(floats));
-    } else if (attribute == code("scls") && size) {
+    } else if (attribute == ZelkClipAttributeSidecarLutSize && size) {
         lutSize = *size;
-    } else if (attribute == code("scln") && text && *text) {
+    } else if (attribute == ZelkClipAttributeSidecarLutName && text && *text) {
         lutName = cfStringToString(*text);
-    } else if (attribute == code("sclt") && text && *text) {
+    } else if (attribute == ZelkClipAttributeSidecarLutTitle && text && *text) {
         lutTitle = cfStringToString(*text);
     } else {
         return E_INVALIDARG;
@@ -187,13 +187,13 @@ HRESULT ZelkClipProcessingAttributes::setLutPart(uint32_t attribute, const VARIA
 }
 
 HRESULT ZelkClipProcessingAttributes::GetClipAttributeRange(
-    uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
+    ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly)
 {
     return getClipAttributeRange(block.calibration, attribute, low, high, readOnly);
 }
 
 HRESULT ZelkClipProcessingAttributes::GetClipAttributeList(
-    uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly)
+    ZelkClipAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly)
 {
     return guarded([&] { return getClipAttributeList(block.calibration, attribute, values, count, readOnly); });
 }

@@ -47,49 +47,50 @@ struct ClipProcessingBlock {
 template <class Block, class Visit>
 void visitNumbers(Block& block, Visit&& visit)
 {
-    visit(code("tcon"), block.toneCurve.contrast);
-    visit(code("tsat"), block.toneCurve.saturation);
-    visit(code("tmid"), block.toneCurve.midpoint);
-    visit(code("thih"), block.toneCurve.highlights);
-    visit(code("tsha"), block.toneCurve.shadows);
-    visit(code("tblk"), block.toneCurve.blackLevel);
-    visit(code("twit"), block.toneCurve.whiteLevel);
-    visit(code("tvbl"), block.videoBlackLevel);
-    visit(code("hlry"), block.highlightRecovery);
-    visit(code("csgn"), block.colourScienceGeneration);
+    visit(ZelkClipAttributeContrast, block.toneCurve.contrast);
+    visit(ZelkClipAttributeSaturation, block.toneCurve.saturation);
+    visit(ZelkClipAttributeMidpoint, block.toneCurve.midpoint);
+    visit(ZelkClipAttributeHighlights, block.toneCurve.highlights);
+    visit(ZelkClipAttributeShadows, block.toneCurve.shadows);
+    visit(ZelkClipAttributeBlackLevel, block.toneCurve.blackLevel);
+    visit(ZelkClipAttributeWhiteLevel, block.toneCurve.whiteLevel);
+    visit(ZelkClipAttributeVideoBlackLevel, block.videoBlackLevel);
+    visit(ZelkClipAttributeHighlightRecovery, block.highlightRecovery);
+    visit(ZelkClipAttributeColourScience, block.colourScienceGeneration);
 }
 
 // Calls `visit(attribute, index, name, indexOfName)` for every setting that is chosen by name.
 template <class Block, class Visit>
 void visitNames(Block& block, Visit&& visit)
 {
-    visit(code("gama"), block.gamma, gammaNames[block.gamma], gammaFromName);
-    visit(code("gamt"), block.gamut, gamutNames[block.gamut], gamutFromName);
-    visit(code("lutm"), block.lutMode, post3dLutModeNames[block.lutMode], lutModeFromName);
+    visit(ZelkClipAttributeGamma, block.gamma, gammaNames[block.gamma], gammaFromName);
+    visit(ZelkClipAttributeGamut, block.gamut, gamutNames[block.gamut], gamutFromName);
+    visit(ZelkClipAttributeLutMode, block.lutMode, post3dLutModeNames[block.lutMode], lutModeFromName);
 }
 
 // The block behind an interface that a caller hands in. False for an object that is not this library's.
 bool readProcessingBlock(IZelkClipProcessingAttributes& attributes, ClipProcessingBlock& block);
 
 // Reads an attribute of the block; E_FAIL for one of an absent 3D LUT.
-HRESULT getClipAttribute(const ClipProcessingBlock& block, uint32_t attribute, VARIANT* value);
+HRESULT getClipAttribute(const ClipProcessingBlock& block, ZelkClipAttribute attribute, VARIANT* value);
 
 class ZelkClipProcessingAttributes final : public Object<IZelkClipProcessingAttributes> {
 public:
     ZelkClipProcessingAttributes(ClipProcessingBlock block, ZelkCodec& codec);
 
-    HRESULT GetClipAttribute(uint32_t attribute, VARIANT* value) override;
-    HRESULT SetClipAttribute(uint32_t attribute, const VARIANT* value) override;
-    HRESULT GetClipAttributeRange(uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
-    HRESULT GetClipAttributeList(uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
+    HRESULT GetClipAttribute(ZelkClipAttribute attribute, VARIANT* value) override;
+    HRESULT SetClipAttribute(ZelkClipAttribute attribute, const VARIANT* value) override;
+    HRESULT GetClipAttributeRange(ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
+    HRESULT GetClipAttributeList(
+        ZelkClipAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
     HRESULT GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly) override;
     HRESULT GetPost3DLut(IZelkPost3DLut** lut) override;
 
 private:
     HRESULT queryFurther(REFIID id, void** out) override;
-    HRESULT setNumber(uint32_t attribute, const VARIANT& value);
-    HRESULT setName(uint32_t attribute, const VARIANT& value);
-    HRESULT setLutPart(uint32_t attribute, const VARIANT& value);
+    HRESULT setNumber(ZelkClipAttribute attribute, const VARIANT& value);
+    HRESULT setName(ZelkClipAttribute attribute, const VARIANT& value);
+    HRESULT setLutPart(ZelkClipAttribute attribute, const VARIANT& value);
 
     Ref<ZelkCodec> codec;
     ClipProcessingBlock block;

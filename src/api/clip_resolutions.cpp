@@ -23,13 +23,13 @@ std::vector<Resolution> resolutionsOf(
     return resolutions;
 }
 
-HRESULT ZelkClipScaleInfo::GetBlockHeight(uint32_t scale, int32_t* rows)
+HRESULT ZelkClipScaleInfo::GetBlockHeight(ZelkResolutionScale scale, int32_t* rows)
 {
     const uint32_t effective = effectiveScaleIndex(resolutionScaleToIndex(scale).index, header);
     return give(int32_t(MacroblockScaleTable[header.layoutVariant][effective].plane0.rows), rows);
 }
 
-HRESULT ZelkClipScaleInfo::GetEffectiveScale(uint32_t scale, uint32_t* effectiveScale)
+HRESULT ZelkClipScaleInfo::GetEffectiveScale(ZelkResolutionScale scale, ZelkResolutionScale* effectiveScale)
 {
     const auto [index, flip] = resolutionScaleToIndex(scale);
     return give(indexToResolutionScale(effectiveScaleIndex(index, header), flip), effectiveScale);

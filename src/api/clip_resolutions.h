@@ -22,8 +22,8 @@ class ZelkClipScaleInfo final : public TearOff<IZelkClipScaleInfo> {
 public:
     ZelkClipScaleInfo(IUnknown& clip, const ZelkFrameHeader& header) : TearOff(clip), header(header) {}
 
-    HRESULT GetBlockHeight(uint32_t scale, int32_t* rows) override;
-    HRESULT GetEffectiveScale(uint32_t scale, uint32_t* effectiveScale) override;
+    HRESULT GetBlockHeight(ZelkResolutionScale scale, int32_t* rows) override;
+    HRESULT GetEffectiveScale(ZelkResolutionScale scale, ZelkResolutionScale* effectiveScale) override;
 
 private:
     const ZelkFrameHeader header;

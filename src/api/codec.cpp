@@ -90,7 +90,7 @@ Ref<IZelkCallback> ZelkCodec::currentCallback()
     return callback;
 }
 
-HRESULT ZelkCodec::PreparePipeline(uint32_t pipeline, void* context, void* commandQueue, void* userData)
+HRESULT ZelkCodec::PreparePipeline(ZelkPipeline pipeline, void* context, void* commandQueue, void* userData)
 {
     return startPreparation(pipeline, context, commandQueue, userData, nullptr);
 }
@@ -98,16 +98,16 @@ HRESULT ZelkCodec::PreparePipeline(uint32_t pipeline, void* context, void* comma
 HRESULT ZelkCodec::PreparePipelineForDevice(IZelkPipelineDevice* device, void* userData)
 {
     if (!device) return E_POINTER;
-    uint32_t pipeline = code("cpub");
+    ZelkPipeline pipeline = ZelkPipelineCpu;
     void *context = nullptr, *commandQueue = nullptr;
     const HRESULT result = device->GetPipeline(&pipeline, &context, &commandQueue);
     return result < 0 ? result : startPreparation(pipeline, context, commandQueue, userData, device);
 }
 
 HRESULT ZelkCodec::startPreparation(
-    uint32_t pipeline, void* context, void* commandQueue, void* userData, Ref<IZelkPipelineDevice> device)
+    ZelkPipeline pipeline, void* context, void* commandQueue, void* userData, Ref<IZelkPipelineDevice> device)
 {
-    uint32_t configured = 0;
+    ZelkPipeline configured{};
     codecConfiguration.GetPipeline(&configured, nullptr, nullptr);
     if (pipeline != configured) return E_INVALIDARG;
 
@@ -142,11 +142,11 @@ HRESULT ZelkCodec::startPreparation(
     return started;
 }
 
-HRESULT ZelkCodec::prepare(uint32_t pipeline, void* context, void* commandQueue)
+HRESULT ZelkCodec::prepare(ZelkPipeline pipeline, void* context, void* commandQueue)
 {
     const HRESULT result = jobDispatcher.initialisePipeline(codecConfiguration);
     if (result < 0) return result;
-    if (pipeline == code("cpub")) {
+    if (pipeline == ZelkPipelineCpu) {
         jobDispatcher.context().flush(context, commandQueue);
         return S_OK;
     }

@@ -22,7 +22,7 @@ public:
     HRESULT OpenClipWithAnamorphicOverride(
         CFStringRef path, IZelkAnamorphicOverride* anamorphic, IZelkClip** clip) override;
     HRESULT SetCallback(IZelkCallback* callback) override;
-    HRESULT PreparePipeline(uint32_t pipeline, void* context, void* commandQueue, void* userData) override;
+    HRESULT PreparePipeline(ZelkPipeline pipeline, void* context, void* commandQueue, void* userData) override;
     HRESULT PreparePipelineForDevice(IZelkPipelineDevice* device, void* userData) override;
     HRESULT WaitForJobs() override;
 
@@ -58,8 +58,8 @@ private:
 
     Ref<IZelkCallback> currentCallback();
     HRESULT startPreparation(
-        uint32_t pipeline, void* context, void* commandQueue, void* userData, Ref<IZelkPipelineDevice> device);
-    HRESULT prepare(uint32_t pipeline, void* context, void* commandQueue);
+        ZelkPipeline pipeline, void* context, void* commandQueue, void* userData, Ref<IZelkPipelineDevice> device);
+    HRESULT prepare(ZelkPipeline pipeline, void* context, void* commandQueue);
     using SidecarReport = void (IZelkCallback::*)(IZelkClip*, CFStringRef, uint64_t, CFStringRef);
     void report(SidecarReport report, IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message);
 

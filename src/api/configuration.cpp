@@ -38,7 +38,7 @@ HRESULT ZelkConfiguration::QueryInterface(REFIID id, void** out)
     return S_OK;
 }
 
-HRESULT ZelkConfiguration::SetPipeline(uint32_t newPipeline, void* newContext, void* newCommandQueue)
+HRESULT ZelkConfiguration::SetPipeline(ZelkPipeline newPipeline, void* newContext, void* newCommandQueue)
 {
     Replaced replaced;
     return guarded([&] {
@@ -47,13 +47,13 @@ HRESULT ZelkConfiguration::SetPipeline(uint32_t newPipeline, void* newContext, v
     });
 }
 
-HRESULT ZelkConfiguration::choosePipeline(
-    uint32_t newPipeline, void* newContext, void* newCommandQueue, IZelkPipelineDevice* newDevice, Replaced& replaced)
+HRESULT ZelkConfiguration::choosePipeline(ZelkPipeline newPipeline, void* newContext, void* newCommandQueue,
+    IZelkPipelineDevice* newDevice, Replaced& replaced)
 {
     if (dispatcher.isPipelineInitialised()) return E_FAIL;
     if (newPipeline == pipeline) return S_OK;
     if (!backEndIndexOfPipeline(newPipeline)) return E_FAIL;
-    const bool onProcessor = newPipeline == code("cpub");
+    const bool onProcessor = newPipeline == ZelkPipelineCpu;
     if (ownsResourceManager) {
         DecoderServices* const services = onProcessor ? nullptr : servicesOfPipeline(newPipeline);
         replaced.manager = std::exchange(
@@ -66,7 +66,7 @@ HRESULT ZelkConfiguration::choosePipeline(
     return S_OK;
 }
 
-HRESULT ZelkConfiguration::GetPipeline(uint32_t* pipelineOut, void** contextOut, void** commandQueueOut)
+HRESULT ZelkConfiguration::GetPipeline(ZelkPipeline* pipelineOut, void** contextOut, void** commandQueueOut)
 {
     const std::lock_guard lock(mutex);
     if (pipelineOut) *pipelineOut = pipeline;
@@ -75,7 +75,7 @@ HRESULT ZelkConfiguration::GetPipeline(uint32_t* pipelineOut, void** contextOut,
     return S_OK;
 }
 
-HRESULT ZelkConfiguration::IsPipelineSupported(uint32_t pipelineAsked, bool* supported)
+HRESULT ZelkConfiguration::IsPipelineSupported(ZelkPipeline pipelineAsked, bool* supported)
 {
     if (!supported) return E_POINTER;
     return guarded([&] {
@@ -121,7 +121,8 @@ HRESULT ZelkConfiguration::SetFromPipelineDevice(IZelkPipelineDevice* newDevice)
 {
     if (!newDevice) return E_POINTER;
     if (dispatcher.isPipelineInitialised()) return E_FAIL;
-    uint32_t newInstructionSet = 0, newPipeline = code("cpub");
+    uint32_t newInstructionSet = 0;
+    ZelkPipeline newPipeline = ZelkPipelineCpu;
     void *newContext = nullptr, *newCommandQueue = nullptr;
     HRESULT result = newDevice->GetInstructionSet(&newInstructionSet);
     if (result >= 0) result = newDevice->GetPipeline(&newPipeline, &newContext, &newCommandQueue);

@@ -20,9 +20,9 @@ public:
     uint32_t AddRef() override { return codec.AddRef(); }
     uint32_t Release() override { return codec.Release(); }
 
-    HRESULT SetPipeline(uint32_t pipeline, void* context, void* commandQueue) override;
-    HRESULT GetPipeline(uint32_t* pipeline, void** context, void** commandQueue) override;
-    HRESULT IsPipelineSupported(uint32_t pipeline, bool* supported) override;
+    HRESULT SetPipeline(ZelkPipeline pipeline, void* context, void* commandQueue) override;
+    HRESULT GetPipeline(ZelkPipeline* pipeline, void** context, void** commandQueue) override;
+    HRESULT IsPipelineSupported(ZelkPipeline pipeline, bool* supported) override;
     HRESULT SetCpuThreadCount(uint32_t count) override;
     HRESULT GetCpuThreadCount(uint32_t* count) override;
     HRESULT GetMaxCpuThreadCount(uint32_t* count) override;
@@ -48,7 +48,7 @@ private:
         Ref<IZelkResourceManager> manager;
         Ref<IZelkPipelineDevice> device;
     };
-    HRESULT choosePipeline(uint32_t pipeline, void* context, void* commandQueue, IZelkPipelineDevice* device,
+    HRESULT choosePipeline(ZelkPipeline pipeline, void* context, void* commandQueue, IZelkPipelineDevice* device,
         Replaced& replaced); // under the mutex
 
     IUnknown& codec;
@@ -57,7 +57,7 @@ private:
     InstructionSetLookup& instructionSets;
 
     mutable std::mutex mutex; // guards all below
-    uint32_t pipeline = code("cpub");
+    ZelkPipeline pipeline = ZelkPipelineCpu;
     uint32_t instructionSet;
     Ref<IZelkResourceManager> resourceManager;
     Ref<IZelkPipelineDevice> device; // owns the two handles, when they came from one

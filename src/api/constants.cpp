@@ -23,7 +23,7 @@ HRESULT withCamera(CFStringRef cameraType, Operation&& operation)
 } // namespace
 
 HRESULT ZelkConstants::GetClipAttributeRange(
-    CFStringRef cameraType, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
+    CFStringRef cameraType, ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly)
 {
     if (!low || !high) return E_POINTER;
     return withCamera(cameraType, [&](const CameraCalibration& calibration) {
@@ -32,7 +32,7 @@ HRESULT ZelkConstants::GetClipAttributeRange(
 }
 
 HRESULT ZelkConstants::GetClipAttributeList(
-    CFStringRef cameraType, uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly)
+    CFStringRef cameraType, ZelkClipAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly)
 {
     return withCamera(cameraType, [&](const CameraCalibration& calibration) {
         return getClipAttributeList(calibration, attribute, values, count, readOnly);
@@ -40,7 +40,7 @@ HRESULT ZelkConstants::GetClipAttributeList(
 }
 
 HRESULT ZelkConstants::GetFrameAttributeRange(
-    CFStringRef cameraType, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
+    CFStringRef cameraType, ZelkFrameAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly)
 {
     if (!low || !high) return E_POINTER;
     return withCamera(cameraType, [&](const CameraCalibration& calibration) {
@@ -49,7 +49,7 @@ HRESULT ZelkConstants::GetFrameAttributeRange(
 }
 
 HRESULT ZelkConstants::GetFrameAttributeList(
-    CFStringRef cameraType, uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly)
+    CFStringRef cameraType, ZelkFrameAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly)
 {
     return withCamera(cameraType, [&](const CameraCalibration& calibration) {
         return getFrameAttributeList(calibration, attribute, values, count, readOnly, 1);

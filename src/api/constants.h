@@ -11,13 +11,13 @@ public:
     using TearOff::TearOff; // of the codec
 
     HRESULT GetClipAttributeRange(
-        CFStringRef cameraType, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
+        CFStringRef cameraType, ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
     HRESULT GetClipAttributeList(
-        CFStringRef cameraType, uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
+        CFStringRef cameraType, ZelkClipAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
     HRESULT GetFrameAttributeRange(
-        CFStringRef cameraType, uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
-    HRESULT GetFrameAttributeList(
-        CFStringRef cameraType, uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
+        CFStringRef cameraType, ZelkFrameAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
+    HRESULT GetFrameAttributeList(CFStringRef cameraType, ZelkFrameAttribute attribute, VARIANT* values,
+        uint32_t* count, bool* readOnly) override;
     HRESULT GetIsoList(CFStringRef cameraType, uint32_t gainIsConstant, uint32_t* values, uint32_t* count,
         bool* readOnly, float analogGain) override;
 };

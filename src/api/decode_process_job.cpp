@@ -74,27 +74,28 @@ HRESULT ZelkDecodeProcessJob::runStaged()
 HRESULT ZelkDecodeProcessJob::uploadStaged()
 {
     JobBufferSet& buffers = request.buffers;
-    const auto create = [&](uint32_t size, uint32_t usage) {
+    const auto create = [&](uint32_t size, ZelkResourceUsage usage) {
         void* const resource = context.createResource(buffers.context, buffers.commandQueue, size, usage);
         return makeJobBuffer(resource, size, JobBufferKind::PipelineResource);
     };
 
     // Where processor and device share memory, the planes are decoded in place.
-    const bool shared = context.pipeline == code("metl");
+    const bool shared = context.pipeline == ZelkPipelineMetal;
     const uint32_t size = state().decodedBufferSize;
-    buffers.decodedResource = create(size, shared ? code("rgwc") : code("rgwg"));
-    if (!shared) buffers.stagingResource = create(size, code("rcwc"));
+    buffers.decodedResource = create(size, shared ? ZelkResourceUsageHostToDevice : ZelkResourceUsageDevice);
+    if (!shared) buffers.stagingResource = create(size, ZelkResourceUsageHost);
     JobBuffer& target = shared ? buffers.decodedResource : buffers.stagingResource;
     if (!buffers.decodedResource.pointer || !target.pointer) return E_OUTOFMEMORY;
     target.hostPointer =
         context.services->mapResource(buffers.context, buffers.commandQueue, target.pointer, size, 0, mappedForAll);
     buffers.decodedBuffer = borrowed(target.hostPointer, size);
 
-    buffers.processedResource = create(state().processedBufferSize, code("rgwg"));
+    buffers.processedResource = create(state().processedBufferSize, ZelkResourceUsageDevice);
     if (!target.hostPointer || !buffers.processedResource.pointer) return E_OUTOFMEMORY;
 
     if (post3DLut) {
-        uint32_t lutBytes = 0, type = 0;
+        uint32_t lutBytes = 0;
+        ZelkResourceType type{};
         void* lut = nullptr;
         HRESULT result = post3DLut->GetResourceSizeBytes(&lutBytes);
         if (result >= 0) result = post3DLut->GetResourceGpu(buffers.context, buffers.commandQueue, &type, &lut);

@@ -64,7 +64,7 @@ HRESULT ZelkFactory::CreatePipelineIterator(uint32_t interop, IZelkPipelineItera
 }
 
 HRESULT ZelkFactory::CreatePipelineDeviceIterator(
-    uint32_t pipeline, uint32_t interop, IZelkPipelineDeviceIterator** iterator)
+    ZelkPipeline pipeline, uint32_t interop, IZelkPipelineDeviceIterator** iterator)
 {
     return giveObject(iterator, [&] { return new ZelkPipelineDeviceIterator(pipeline, interop, *this); });
 }

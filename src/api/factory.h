@@ -19,7 +19,7 @@ public:
     HRESULT CreateCodec(IZelkCodec** codec) override;
     HRESULT CreatePipelineIterator(uint32_t interop, IZelkPipelineIterator** iterator) override;
     HRESULT CreatePipelineDeviceIterator(
-        uint32_t pipeline, uint32_t interop, IZelkPipelineDeviceIterator** iterator) override;
+        ZelkPipeline pipeline, uint32_t interop, IZelkPipelineDeviceIterator** iterator) override;
     HRESULT CreateAnamorphicOverride(IZelkAnamorphicOverride** anamorphic) override;
 
 private:

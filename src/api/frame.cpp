@@ -103,12 +103,12 @@ HRESULT ZelkFrame::CloneProcessingAttributes(IZelkFrameProcessingAttributes** at
     return giveObject(attributes, [&] { return new ZelkFrameProcessingAttributes(clip->info(), currentRecord()); });
 }
 
-HRESULT ZelkFrame::GetFrameAttribute(uint32_t attribute, VARIANT* value)
+HRESULT ZelkFrame::GetFrameAttribute(ZelkFrameAttribute attribute, VARIANT* value)
 {
     return guarded([&] { return getFrameAttribute(currentRecord(), attribute, value); });
 }
 
-HRESULT ZelkFrame::SetFrameAttribute(uint32_t attribute, const VARIANT* value)
+HRESULT ZelkFrame::SetFrameAttribute(ZelkFrameAttribute attribute, const VARIANT* value)
 {
     const auto key = keyOfFrameAttribute(attribute);
     if (!value || !key) return E_INVALIDARG;
@@ -119,12 +119,12 @@ HRESULT ZelkFrame::SetFrameAttribute(uint32_t attribute, const VARIANT* value)
     });
 }
 
-HRESULT ZelkFrame::GetFrameAttributeRange(uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
+HRESULT ZelkFrame::GetFrameAttributeRange(ZelkFrameAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly)
 {
     return getFrameAttributeRange(clip->info().calibration, attribute, low, high, readOnly);
 }
 
-HRESULT ZelkFrame::GetFrameAttributeList(uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly)
+HRESULT ZelkFrame::GetFrameAttributeList(ZelkFrameAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly)
 {
     return guarded([&] {
         return getFrameAttributeList(clip->info().calibration, attribute, values, count, readOnly, analogGain());
@@ -146,25 +146,25 @@ float ZelkFrame::analogGain()
 
 // The picture
 
-HRESULT ZelkFrame::SetResolutionScale(uint32_t scale)
+HRESULT ZelkFrame::SetResolutionScale(ZelkResolutionScale scale)
 {
     resolutionScale = scale;
     return S_OK;
 }
 
-HRESULT ZelkFrame::GetResolutionScale(uint32_t* scale)
+HRESULT ZelkFrame::GetResolutionScale(ZelkResolutionScale* scale)
 {
     return give(resolutionScale.load(), scale);
 }
 
-HRESULT ZelkFrame::SetResourceFormat(uint32_t format)
+HRESULT ZelkFrame::SetResourceFormat(ZelkResourceFormat format)
 {
     if (bytesPerPixel(format) == 0) return E_INVALIDARG;
     resourceFormat = format;
     return S_OK;
 }
 
-HRESULT ZelkFrame::GetResourceFormat(uint32_t* format)
+HRESULT ZelkFrame::GetResourceFormat(ZelkResourceFormat* format)
 {
     return give(resourceFormat.load(), format);
 }
@@ -220,7 +220,7 @@ HRESULT ZelkFrame::buildDecodeState(DecodeState& state, Ref<ZelkPost3DLut>& lut,
 
     // Read once, as another thread may choose anew meanwhile.
     const auto [scaleIndex, flip] = resolutionScaleToIndex(resolutionScale);
-    const uint32_t format = resourceFormat;
+    const ZelkResourceFormat format = resourceFormat;
     const ScaledGeometry geometry = computeScaledGeometry(header(), settings.cropRect, scaleIndex);
     const Resolution size = processedResolution(settings, scaleIndex);
     const auto bufferSizes =

@@ -27,10 +27,10 @@ public:
     HRESULT GetMetadata(CFStringRef key, VARIANT* value) override;
     HRESULT SetMetadata(CFStringRef key, const VARIANT* value) override;
     HRESULT CloneProcessingAttributes(IZelkFrameProcessingAttributes** attributes) override;
-    HRESULT SetResolutionScale(uint32_t scale) override;
-    HRESULT GetResolutionScale(uint32_t* scale) override;
-    HRESULT SetResourceFormat(uint32_t format) override;
-    HRESULT GetResourceFormat(uint32_t* format) override;
+    HRESULT SetResolutionScale(ZelkResolutionScale scale) override;
+    HRESULT GetResolutionScale(ZelkResolutionScale* scale) override;
+    HRESULT SetResourceFormat(ZelkResourceFormat format) override;
+    HRESULT GetResourceFormat(ZelkResourceFormat* format) override;
     HRESULT GetSensorRate(float* rate) override;
     HRESULT CreateDecodeAndProcessJob(IZelkClipProcessingAttributes* clipAttributes,
         IZelkFrameProcessingAttributes* frameAttributes, IZelkJob** job) override;
@@ -38,10 +38,11 @@ public:
     HRESULT GetBitstreamSize(uint32_t* size) override;
     HRESULT GetProcessedResolution(uint32_t* width, uint32_t* height) override;
 
-    HRESULT GetFrameAttribute(uint32_t attribute, VARIANT* value) override;
-    HRESULT SetFrameAttribute(uint32_t attribute, const VARIANT* value) override;
-    HRESULT GetFrameAttributeRange(uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
-    HRESULT GetFrameAttributeList(uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
+    HRESULT GetFrameAttribute(ZelkFrameAttribute attribute, VARIANT* value) override;
+    HRESULT SetFrameAttribute(ZelkFrameAttribute attribute, const VARIANT* value) override;
+    HRESULT GetFrameAttributeRange(ZelkFrameAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
+    HRESULT GetFrameAttributeList(
+        ZelkFrameAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
     HRESULT GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly) override;
 
     HRESULT GetMetadataIterator(uint32_t filter, IZelkMetadataIterator** iterator) override;
@@ -63,8 +64,8 @@ private:
     const ZelkMetadataPerFrameRecord record; // as read
     const AlignedBuffer<uint8_t> memory;
     const std::span<uint8_t> buffer;
-    std::atomic<uint32_t> resolutionScale = code("full");
-    std::atomic<uint32_t> resourceFormat = code("rgba");
+    std::atomic<ZelkResolutionScale> resolutionScale = ZelkResolutionScaleFull;
+    std::atomic<ZelkResourceFormat> resourceFormat = ZelkResourceFormatRgba8;
 };
 
 } // namespace zelk

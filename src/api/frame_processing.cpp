@@ -14,11 +14,12 @@ bool readFrameRecord(IZelkFrameProcessingAttributes& attributes, ZelkMetadataPer
     return attributes.QueryInterface(IID_ZelkMetadataPerFrameRecord, reinterpret_cast<void**>(&record)) == S_OK;
 }
 
-HRESULT getFrameAttribute(const ZelkMetadataPerFrameRecord& record, uint32_t attribute, VARIANT* value)
+HRESULT getFrameAttribute(const ZelkMetadataPerFrameRecord& record, ZelkFrameAttribute attribute, VARIANT* value)
 {
     if (!value) return E_POINTER;
     VariantInit(value);
-    const auto key = attribute == code("agpf") ? ZelkMetadataPerFrameKey::AnalogGain : keyOfFrameAttribute(attribute);
+    const auto key = attribute == ZelkFrameAttributeAnalogGain ? ZelkMetadataPerFrameKey::AnalogGain
+                                                               : keyOfFrameAttribute(attribute);
     if (!key) return E_INVALIDARG;
     if (key == ZelkMetadataPerFrameKey::AnalogGain && !(record.analogGain > 0)) return E_UNEXPECTED;
     return metadataValueToVariant(frameMetadataKeyInfo(*key).valueType, frameMetadataValue(record, *key), *value);
@@ -37,12 +38,12 @@ HRESULT ZelkFrameProcessingAttributes::queryFurther(REFIID id, void** out)
     return S_OK;
 }
 
-HRESULT ZelkFrameProcessingAttributes::GetFrameAttribute(uint32_t attribute, VARIANT* value)
+HRESULT ZelkFrameProcessingAttributes::GetFrameAttribute(ZelkFrameAttribute attribute, VARIANT* value)
 {
     return getFrameAttribute(record, attribute, value);
 }
 
-HRESULT ZelkFrameProcessingAttributes::SetFrameAttribute(uint32_t attribute, const VARIANT* value)
+HRESULT ZelkFrameProcessingAttributes::SetFrameAttribute(ZelkFrameAttribute attribute, const VARIANT* value)
 {
     if (!value) return E_INVALIDARG;
     if (!calibration.found) return E_FAIL;
@@ -61,13 +62,13 @@ HRESULT ZelkFrameProcessingAttributes::SetFrameAttribute(uint32_t attribute, con
 }
 
 HRESULT ZelkFrameProcessingAttributes::GetFrameAttributeRange(
-    uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly)
+    ZelkFrameAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly)
 {
     return getFrameAttributeRange(calibration, attribute, low, high, readOnly);
 }
 
 HRESULT ZelkFrameProcessingAttributes::GetFrameAttributeList(
-    uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly)
+    ZelkFrameAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly)
 {
     return guarded(
         [&] { return getFrameAttributeList(calibration, attribute, values, count, readOnly, record.analogGain); });

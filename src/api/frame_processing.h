@@ -17,16 +17,17 @@ constexpr REFIID IID_ZelkMetadataPerFrameRecord = iid("66C22A15-E8CF-4D76-B239-0
 // The record behind an interface that a caller hands in. False for an object that is not this library's.
 bool readFrameRecord(IZelkFrameProcessingAttributes& attributes, ZelkMetadataPerFrameRecord& record);
 
-HRESULT getFrameAttribute(const ZelkMetadataPerFrameRecord& record, uint32_t attribute, VARIANT* value);
+HRESULT getFrameAttribute(const ZelkMetadataPerFrameRecord& record, ZelkFrameAttribute attribute, VARIANT* value);
 
 class ZelkFrameProcessingAttributes final : public Object<IZelkFrameProcessingAttributes> {
 public:
     ZelkFrameProcessingAttributes(const ZelkMovieInfo& clip, const ZelkMetadataPerFrameRecord& record);
 
-    HRESULT GetFrameAttribute(uint32_t attribute, VARIANT* value) override;
-    HRESULT SetFrameAttribute(uint32_t attribute, const VARIANT* value) override;
-    HRESULT GetFrameAttributeRange(uint32_t attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
-    HRESULT GetFrameAttributeList(uint32_t attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
+    HRESULT GetFrameAttribute(ZelkFrameAttribute attribute, VARIANT* value) override;
+    HRESULT SetFrameAttribute(ZelkFrameAttribute attribute, const VARIANT* value) override;
+    HRESULT GetFrameAttributeRange(ZelkFrameAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
+    HRESULT GetFrameAttributeList(
+        ZelkFrameAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
     HRESULT GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly) override;
 
 private:

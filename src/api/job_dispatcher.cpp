@@ -71,12 +71,12 @@ HRESULT JobDispatcher::setUpPipeline(ZelkConfiguration& configuration)
         pipeline->setDispatcher(this);
         gpuCapable = pipeline->initialise(&pipelineContext);
     }
-    return gpuCapable || pipelineContext.pipeline == code("cpub") ? S_OK : E_FAIL;
+    return gpuCapable || pipelineContext.pipeline == ZelkPipelineCpu ? S_OK : E_FAIL;
 }
 
 uint8_t JobDispatcher::allowedJobFlags() const
 {
-    if (pipelineContext.pipeline == code("hald"))
+    if (pipelineContext.pipeline == ZelkPipelineHalide)
         return JobFlagCoefficientPlanes | JobFlagsBackEndStages | JobFlagDecode;
     return gpuCapable ? JobFlagsBackEndStages | JobFlagDecode : JobFlagsCpuStages;
 }

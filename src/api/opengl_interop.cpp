@@ -11,17 +11,20 @@ HRESULT ZelkOpenGLInteropHelper::queryFurther(REFIID id, void** out)
     return S_OK;
 }
 
-HRESULT ZelkOpenGLInteropHelper::GetPreferredResourceFormat(uint32_t* format)
+HRESULT ZelkOpenGLInteropHelper::GetPreferredResourceFormat(ZelkResourceFormat* format)
 {
     if (!format) return E_POINTER;
-    *format = services.getPreferredTextureFormat();
+    *format = ZelkResourceFormat(services.getPreferredTextureFormat());
     return S_OK;
 }
 
 HRESULT ZelkOpenGLInteropHelper::SetImage(IZelkProcessedImage* image, uint32_t* texture, uint32_t* target)
 {
     if (!image || !texture || !target) return E_POINTER;
-    uint32_t width = 0, height = 0, format = 0, type = 0, pipeline = 0;
+    uint32_t width = 0, height = 0;
+    ZelkResourceFormat format{};
+    ZelkResourceType type{};
+    ZelkPipeline pipeline{};
     void *data = nullptr, *context = nullptr, *commandQueue = nullptr;
     for (const HRESULT result : {image->GetWidth(&width), image->GetHeight(&height), image->GetResource(&data),
              image->GetResourceFormat(&format), image->GetResourceType(&type),
@@ -34,7 +37,7 @@ HRESULT ZelkOpenGLInteropHelper::SetImage(IZelkProcessedImage* image, uint32_t* 
             resource.reset(services.createTextureResource(context, commandQueue, width, height, format));
         }
         if (!resource) return E_FAIL;
-        const bool inHostMemory = type == code("cpub") || type == code("halb");
+        const bool inHostMemory = type == ZelkResourceTypeHost || type == ZelkResourceTypeHalide;
         const bool uploaded = inHostMemory ? resource->uploadFromHost(data, format, target, texture)
                                            : resource->uploadFromResource(data, format, target, texture);
         return uploaded ? S_OK : E_FAIL;

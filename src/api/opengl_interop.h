@@ -17,7 +17,7 @@ public:
     {
     }
 
-    HRESULT GetPreferredResourceFormat(uint32_t* format) override;
+    HRESULT GetPreferredResourceFormat(ZelkResourceFormat* format) override;
     HRESULT SetImage(IZelkProcessedImage* image, uint32_t* texture, uint32_t* target) override;
 
 private:

@@ -30,7 +30,7 @@ void PipelineContext::setUp(ZelkConfiguration& configuration)
     decoderPipeline.reset(services ? services->createDecodePipeline() : nullptr);
 }
 
-void* PipelineContext::createResource(void* resourceContext, void* queue, uint32_t size, uint32_t usage)
+void* PipelineContext::createResource(void* resourceContext, void* queue, uint32_t size, ZelkResourceUsage usage)
 {
     void* resource = nullptr;
     const HRESULT result =
@@ -52,13 +52,13 @@ void* PipelineContext::allocateScratch(uint32_t size)
 {
     void* pointer = nullptr;
     const HRESULT result =
-        resourceManager->CreateResource(nullptr, nullptr, size, code("cpub"), code("rcwc"), &pointer);
+        resourceManager->CreateResource(nullptr, nullptr, size, ZelkResourceTypeHost, ZelkResourceUsageHost, &pointer);
     return result < 0 ? nullptr : pointer;
 }
 
 void PipelineContext::freeScratch(void* pointer)
 {
-    if (pointer) resourceManager->ReleaseResource(nullptr, nullptr, pointer, code("cpub"));
+    if (pointer) resourceManager->ReleaseResource(nullptr, nullptr, pointer, ZelkResourceTypeHost);
 }
 
 void PipelineContext::releaseBuffers(JobBufferSet& buffers)

@@ -39,7 +39,8 @@ inline bool isAligned(const JobBuffer& buffer, uint64_t alignment)
 class PipelineContext {
 public:
     virtual ~PipelineContext() = default;
-    virtual void* createResource(void* context, void* commandQueue, uint32_t size, uint32_t usage); // null: no memory
+    virtual void* createResource(
+        void* context, void* commandQueue, uint32_t size, ZelkResourceUsage usage); // null: no memory
     virtual void releaseResource(void* context, void* commandQueue, void* resource);
     virtual void flush(void* context, void* commandQueue); // frees what the library's own manager keeps for reuse
 
@@ -65,8 +66,8 @@ public:
     InstructionSetServices* instructionSetServices = nullptr;
     void* context = nullptr;
     void* commandQueue = nullptr;
-    uint32_t pipeline = code("cpub");
-    uint32_t resourceType = code("cpub");
+    ZelkPipeline pipeline = ZelkPipelineCpu;
+    ZelkResourceType resourceType = ZelkResourceTypeHost;
     uint32_t cpuThreadCount = 0;
     bool ownsResourceManager = false;
 };

@@ -13,8 +13,8 @@ namespace zelk {
 namespace {
 
 // In the order of the plug-in manager's back-ends.
-constexpr std::array<uint32_t, backEndCount> pipelines = {
-    code("metl"), code("cuda"), code("opcl"), code("cpub"), code("reff"), code("hald")};
+constexpr std::array<ZelkPipeline, backEndCount> pipelines = {ZelkPipelineMetal, ZelkPipelineCuda, ZelkPipelineOpenCL,
+    ZelkPipelineCpu, ZelkPipelineReference, ZelkPipelineHalide};
 
 uint32_t selectedInstructionSet()
 {
@@ -42,14 +42,14 @@ HRESULT giveName(const char* name, CFStringRef* out)
 
 } // namespace
 
-std::optional<uint64_t> backEndIndexOfPipeline(uint32_t pipeline)
+std::optional<uint64_t> backEndIndexOfPipeline(ZelkPipeline pipeline)
 {
     const auto found = std::find(pipelines.begin(), pipelines.end(), pipeline);
     if (found == pipelines.end()) return {};
     return uint64_t(found - pipelines.begin());
 }
 
-DecoderServices* servicesOfPipeline(uint32_t pipeline)
+DecoderServices* servicesOfPipeline(ZelkPipeline pipeline)
 {
     const auto index = backEndIndexOfPipeline(pipeline);
     return index ? decoderPluginManager().getDecoderServices(*index) : nullptr;
@@ -81,14 +81,14 @@ HRESULT ZelkPipelineIterator::GetInterop(uint32_t* out)
     return give(interop, out);
 }
 
-HRESULT ZelkPipelineIterator::GetPipeline(uint32_t* out)
+HRESULT ZelkPipelineIterator::GetPipeline(ZelkPipeline* out)
 {
     if (!out) return E_POINTER;
     if (position == backEnds.size()) return E_FAIL;
     return give(pipelines[backEnds[position]], out);
 }
 
-ZelkPipelineDeviceIterator::ZelkPipelineDeviceIterator(uint32_t pipeline, uint32_t interop, IZelkFactory& factory)
+ZelkPipelineDeviceIterator::ZelkPipelineDeviceIterator(ZelkPipeline pipeline, uint32_t interop, IZelkFactory& factory)
     : factory(&factory), pipeline(pipeline), interop(interop), devices(devicesOf(servicesOfPipeline(pipeline), interop))
 {
 }
@@ -98,7 +98,7 @@ HRESULT ZelkPipelineDeviceIterator::Next()
     return advance(position, deviceCount());
 }
 
-HRESULT ZelkPipelineDeviceIterator::GetPipeline(uint32_t* out)
+HRESULT ZelkPipelineDeviceIterator::GetPipeline(ZelkPipeline* out)
 {
     return give(pipeline, out);
 }
@@ -119,7 +119,7 @@ HRESULT ZelkPipelineDeviceIterator::CreateDevice(IZelkPipelineDevice** device)
     });
 }
 
-ZelkPipelineDevice::ZelkPipelineDevice(uint32_t pipeline, uint32_t interop, uint32_t index, IZelkFactory& factory)
+ZelkPipelineDevice::ZelkPipelineDevice(ZelkPipeline pipeline, uint32_t interop, uint32_t index, IZelkFactory& factory)
     : factory(&factory),
       pipeline(pipeline),
       interop(interop),
@@ -170,7 +170,7 @@ HRESULT ZelkPipelineDevice::GetInterop(uint32_t* out)
     return give(interop, out);
 }
 
-HRESULT ZelkPipelineDevice::GetPipeline(uint32_t* pipelineOut, void** contextOut, void** commandQueueOut)
+HRESULT ZelkPipelineDevice::GetPipeline(ZelkPipeline* pipelineOut, void** contextOut, void** commandQueueOut)
 {
     if (!pipelineOut || !contextOut || !commandQueueOut) return E_POINTER;
     *pipelineOut = pipeline;

@@ -11,10 +11,10 @@
 namespace zelk {
 
 // The index that the plug-in manager has for a pipeline; nothing for an unknown code.
-std::optional<uint64_t> backEndIndexOfPipeline(uint32_t pipeline);
+std::optional<uint64_t> backEndIndexOfPipeline(ZelkPipeline pipeline);
 
 // The services of a pipeline's back-end, loaded at the first request; null without one.
-DecoderServices* servicesOfPipeline(uint32_t pipeline);
+DecoderServices* servicesOfPipeline(ZelkPipeline pipeline);
 
 class ZelkPipelineIterator final : public Object<IZelkPipelineIterator> {
 public:
@@ -23,7 +23,7 @@ public:
     HRESULT Next() override;
     HRESULT GetName(CFStringRef* name) override;
     HRESULT GetInterop(uint32_t* interop) override;
-    HRESULT GetPipeline(uint32_t* pipeline) override;
+    HRESULT GetPipeline(ZelkPipeline* pipeline) override;
 
 private:
     const Ref<IZelkFactory> factory;
@@ -35,10 +35,10 @@ private:
 // The devices of one pipeline, the default one first.
 class ZelkPipelineDeviceIterator final : public Object<IZelkPipelineDeviceIterator> {
 public:
-    ZelkPipelineDeviceIterator(uint32_t pipeline, uint32_t interop, IZelkFactory& factory);
+    ZelkPipelineDeviceIterator(ZelkPipeline pipeline, uint32_t interop, IZelkFactory& factory);
 
     HRESULT Next() override;
-    HRESULT GetPipeline(uint32_t* pipeline) override;
+    HRESULT GetPipeline(ZelkPipeline* pipeline) override;
     HRESULT GetInterop(uint32_t* interop) override;
     HRESULT CreateDevice(IZelkPipelineDevice** device) override;
 
@@ -46,7 +46,7 @@ private:
     uint64_t deviceCount() const { return devices ? devices->getDeviceCount() : 0; }
 
     const Ref<IZelkFactory> factory;
-    const uint32_t pipeline;
+    const ZelkPipeline pipeline;
     const uint32_t interop;
     DecoderDeviceList* const devices;
     uint64_t position = 0;
@@ -55,7 +55,7 @@ private:
 // One device, with a context and a command queue that live as long as it does.
 class ZelkPipelineDevice final : public Object<IZelkPipelineDevice> {
 public:
-    ZelkPipelineDevice(uint32_t pipeline, uint32_t interop, uint32_t index, IZelkFactory& factory);
+    ZelkPipelineDevice(ZelkPipeline pipeline, uint32_t interop, uint32_t index, IZelkFactory& factory);
 
     HRESULT SetBestInstructionSet() override;
     HRESULT SetInstructionSet(uint32_t instructionSet) override;
@@ -63,7 +63,7 @@ public:
     HRESULT GetIndex(uint32_t* index) override;
     HRESULT GetName(CFStringRef* name) override;
     HRESULT GetInterop(uint32_t* interop) override;
-    HRESULT GetPipeline(uint32_t* pipeline, void** context, void** commandQueue) override;
+    HRESULT GetPipeline(ZelkPipeline* pipeline, void** context, void** commandQueue) override;
     HRESULT GetPipelineName(CFStringRef* name) override;
     HRESULT GetOpenGLInteropHelper(IZelkOpenGLInteropHelper** helper) override;
 
@@ -71,7 +71,7 @@ private:
     ~ZelkPipelineDevice() override;
 
     const Ref<IZelkFactory> factory;
-    const uint32_t pipeline;
+    const ZelkPipeline pipeline;
     const uint32_t interop;
     const uint32_t index;
     DecoderDeviceList* const devices;

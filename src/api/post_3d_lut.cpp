@@ -76,11 +76,11 @@ HRESULT ZelkPost3DLut::GetResourceSizeBytes(uint32_t* size)
     return give(uint32_t(data->pagedSize()), size);
 }
 
-HRESULT ZelkPost3DLut::GetResourceGpu(void* context, void* commandQueue, uint32_t* type, void** resource)
+HRESULT ZelkPost3DLut::GetResourceGpu(void* context, void* commandQueue, ZelkResourceType* type, void** resource)
 {
     if (!type || !resource) return E_POINTER;
     PipelineContext& pipeline = codec->dispatcher().context();
-    if (pipeline.pipeline == code("cpub")) return E_UNEXPECTED;
+    if (pipeline.pipeline == ZelkPipelineCpu) return E_UNEXPECTED;
     return guarded([&] {
         const std::lock_guard lock(mutex);
         *type = pipeline.resourceType;
@@ -93,8 +93,9 @@ HRESULT ZelkPost3DLut::GetResourceGpu(void* context, void* commandQueue, uint32_
         const uint32_t size = uint32_t(data->pagedSize());
         const auto release = [&](void* made) { pipeline.releaseResource(context, commandQueue, made); };
         using Resource = std::unique_ptr<void, decltype(release)>;
-        const Resource staging(pipeline.createResource(context, commandQueue, size, code("rgwc")), release);
-        Resource made(pipeline.createResource(context, commandQueue, size, code("rgwg")), release);
+        const Resource staging(
+            pipeline.createResource(context, commandQueue, size, ZelkResourceUsageHostToDevice), release);
+        Resource made(pipeline.createResource(context, commandQueue, size, ZelkResourceUsageDevice), release);
         if (!staging || !made) return E_OUTOFMEMORY;
         DecoderServices& services = *pipeline.services;
         if (!services.copyHostToDevice(context, commandQueue, data->floats().data(), size, staging.get(), 0, true) ||

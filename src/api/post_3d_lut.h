@@ -42,7 +42,7 @@ public:
     HRESULT GetName(CFStringRef* name) override;
     HRESULT GetTitle(CFStringRef* title) override;
     HRESULT GetSize(uint32_t* size) override;
-    HRESULT GetResourceGpu(void* context, void* commandQueue, uint32_t* type, void** resource) override;
+    HRESULT GetResourceGpu(void* context, void* commandQueue, ZelkResourceType* type, void** resource) override;
     HRESULT GetResourceCpu(void** resource) override;
     HRESULT GetResourceSizeBytes(uint32_t* size) override;
     HRESULT WriteCubeFile(CFStringRef path) override;

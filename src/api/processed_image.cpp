@@ -44,12 +44,12 @@ HRESULT ZelkProcessedImage::GetResource(void** out)
     return give(resource, out);
 }
 
-HRESULT ZelkProcessedImage::GetResourceType(uint32_t* out)
+HRESULT ZelkProcessedImage::GetResourceType(ZelkResourceType* out)
 {
     return give(resourceType, out);
 }
 
-HRESULT ZelkProcessedImage::GetResourceFormat(uint32_t* out)
+HRESULT ZelkProcessedImage::GetResourceFormat(ZelkResourceFormat* out)
 {
     return give(resourceFormat, out);
 }
@@ -86,7 +86,7 @@ void ZelkProcessedImage::takeJobResult(JobBufferSet& jobBuffers, bool onDevice)
         buffers.processedBuffer = borrowed(result.pointer, result.size);
     }
     resource = buffers.processedBuffer.pointer;
-    resourceType = code("cpub");
+    resourceType = ZelkResourceTypeHost;
 }
 
 } // namespace zelk

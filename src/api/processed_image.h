@@ -16,8 +16,8 @@ public:
     HRESULT GetWidth(uint32_t* out) override;
     HRESULT GetHeight(uint32_t* out) override;
     HRESULT GetResource(void** out) override;
-    HRESULT GetResourceType(uint32_t* out) override;
-    HRESULT GetResourceFormat(uint32_t* out) override;
+    HRESULT GetResourceType(ZelkResourceType* out) override;
+    HRESULT GetResourceFormat(ZelkResourceFormat* out) override;
     HRESULT GetResourceSizeBytes(uint32_t* out) override;
     HRESULT GetResourceContextAndCommandQueue(void** context, void** commandQueue) override;
 
@@ -31,9 +31,9 @@ private:
     const Ref<ZelkCodec> codec;
     const uint32_t width;
     const uint32_t height;
-    const uint32_t resourceFormat;
+    const ZelkResourceFormat resourceFormat;
     const uint32_t resourceSize;
-    uint32_t resourceType;
+    ZelkResourceType resourceType;
     void* resource = nullptr;
     JobBufferSet buffers;
 };

@@ -1,4 +1,4 @@
-// Codes of the resolution scales. A scale's code with its bytes reversed asks for the same picture bottom-up.
+// The codes of the resolution scales, to an index and back.
 
 #pragma once
 
@@ -8,7 +8,10 @@
 
 namespace zelk {
 
-inline constexpr std::array<uint32_t, 4> resolutionScales = {code("full"), code("half"), code("qrtr"), code("eith")};
+inline constexpr std::array resolutionScales = {
+    ZelkResolutionScaleFull, ZelkResolutionScaleHalf, ZelkResolutionScaleQuarter, ZelkResolutionScaleEighth};
+inline constexpr std::array flippedScales = {ZelkResolutionScaleFullFlipped, ZelkResolutionScaleHalfFlipped,
+    ZelkResolutionScaleQuarterFlipped, ZelkResolutionScaleEighthFlipped};
 
 struct ScaleIndex {
     uint32_t index;
@@ -17,19 +20,19 @@ struct ScaleIndex {
 };
 
 // Any other code is that of the full scale, not flipped.
-constexpr ScaleIndex resolutionScaleToIndex(uint32_t scale)
+constexpr ScaleIndex resolutionScaleToIndex(ZelkResolutionScale scale)
 {
     for (uint32_t index = 0; index < resolutionScales.size(); ++index) {
         if (scale == resolutionScales[index]) return {index, 0};
-        if (scale == __builtin_bswap32(resolutionScales[index])) return {index, 1};
+        if (scale == flippedScales[index]) return {index, 1};
     }
     return {0, 0};
 }
 
-constexpr uint32_t indexToResolutionScale(uint32_t index, uint32_t flip)
+constexpr ZelkResolutionScale indexToResolutionScale(uint32_t index, uint32_t flip)
 {
     if (index >= resolutionScales.size()) return resolutionScales[0];
-    return flip == 1 ? __builtin_bswap32(resolutionScales[index]) : resolutionScales[index];
+    return flip == 1 ? flippedScales[index] : resolutionScales[index];
 }
 
 } // namespace zelk

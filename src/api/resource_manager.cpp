@@ -14,26 +14,27 @@ constexpr size_t trackedResources = 64;
 constexpr std::chrono::seconds reuseTime{3};
 
 constexpr struct {
-    uint32_t pipeline, type;
+    ZelkPipeline pipeline;
+    ZelkResourceType type;
 } resourceTypes[] = {
-    {code("metl"), code("metb")},
-    {code("cuda"), code("cudb")},
-    {code("opcl"), code("oclb")},
-    {code("reff"), code("refb")},
-    {code("hald"), code("halb")},
+    {ZelkPipelineMetal, ZelkResourceTypeMetal},
+    {ZelkPipelineCuda, ZelkResourceTypeCuda},
+    {ZelkPipelineOpenCL, ZelkResourceTypeOpenCL},
+    {ZelkPipelineReference, ZelkResourceTypeReference},
+    {ZelkPipelineHalide, ZelkResourceTypeHalide},
 };
 
 } // namespace
 
-uint32_t resourceTypeOfPipeline(uint32_t pipeline)
+ZelkResourceType resourceTypeOfPipeline(ZelkPipeline pipeline)
 {
     for (const auto& row : resourceTypes) {
         if (row.pipeline == pipeline) return row.type;
     }
-    return code("cpub");
+    return ZelkResourceTypeHost;
 }
 
-ZelkResourceManager::ZelkResourceManager(uint32_t pipeline, DecoderServices* services, IZelkFactory& factory)
+ZelkResourceManager::ZelkResourceManager(ZelkPipeline pipeline, DecoderServices* services, IZelkFactory& factory)
     : pipelineType(resourceTypeOfPipeline(pipeline)), services(services), factory(&factory)
 {
     inUse.reserve(trackedResources);
@@ -46,7 +47,7 @@ ZelkResourceManager::~ZelkResourceManager()
 }
 
 HRESULT ZelkResourceManager::CreateResource(
-    void* context, void* commandQueue, uint32_t size, uint32_t type, uint32_t usage, void** resource)
+    void* context, void* commandQueue, uint32_t size, ZelkResourceType type, ZelkResourceUsage usage, void** resource)
 {
     if (!resource) return E_POINTER;
     if (!accepts(type) || size == 0) return E_INVALIDARG;
@@ -65,10 +66,10 @@ HRESULT ZelkResourceManager::CreateResource(
 
 void* ZelkResourceManager::allocate(const Kind& kind, uint32_t size)
 {
-    if (kind.type != code("cpub")) {
+    if (kind.type != ZelkResourceTypeHost) {
         return services ? services->allocateResource(kind.context, kind.commandQueue, size, kind.usage) : nullptr;
     }
-    if (kind.usage != code("rcwc")) return nullptr;
+    if (kind.usage != ZelkResourceUsageHost) return nullptr;
     return alignedAlloc(inWholePages(size), systemPageSize());
 }
 
@@ -121,14 +122,14 @@ void ZelkResourceManager::destroyOldest()
 {
     const Entry entry = released.front();
     released.erase(released.begin());
-    if (entry.kind.type == code("cpub")) {
+    if (entry.kind.type == ZelkResourceTypeHost) {
         alignedFree(entry.resource);
     } else if (services) {
         services->releaseResource(entry.kind.context, entry.kind.commandQueue, entry.resource);
     }
 }
 
-HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, void* resource, uint32_t type)
+HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, void* resource, ZelkResourceType type)
 {
     if (!resource) return S_OK;
     if (!accepts(type)) return E_INVALIDARG;
@@ -145,7 +146,7 @@ HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, 
         }
         if (std::ranges::count(released, resource, &Entry::resource)) return E_INVALIDARG;
     }
-    if (type == code("cpub")) {
+    if (type == ZelkResourceTypeHost) {
         alignedFree(resource);
     } else if (services) {
         services->releaseResource(context, commandQueue, resource);
@@ -155,12 +156,12 @@ HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, 
     return S_OK;
 }
 
-HRESULT ZelkResourceManager::CopyResource(void* context, void* commandQueue, void* source, uint32_t sourceType,
-    void* destination, uint32_t destinationType, uint32_t size, bool asynchronous)
+HRESULT ZelkResourceManager::CopyResource(void* context, void* commandQueue, void* source, ZelkResourceType sourceType,
+    void* destination, ZelkResourceType destinationType, uint32_t size, bool asynchronous)
 {
     if (!source || !destination) return E_POINTER;
     if (size == 0 || !accepts(sourceType)) return E_INVALIDARG;
-    const bool fromHost = sourceType == code("cpub");
+    const bool fromHost = sourceType == ZelkResourceTypeHost;
     const bool wait = !asynchronous;
     bool copied = false;
     if (sourceType == destinationType) {
@@ -171,7 +172,7 @@ HRESULT ZelkResourceManager::CopyResource(void* context, void* commandQueue, voi
         }
         copied = services && services->copyDeviceToDevice(context, commandQueue, source, 0, destination, 0, size, wait);
     } else {
-        if (pipelineType == code("cpub")) return E_NOTIMPL;
+        if (pipelineType == ZelkResourceTypeHost) return E_NOTIMPL;
         if (size % systemPageSize() != 0) return E_INVALIDARG;
         copied = services &&
                  (fromHost ? services->copyHostToDevice(context, commandQueue, source, size, destination, 0, wait)
@@ -180,11 +181,11 @@ HRESULT ZelkResourceManager::CopyResource(void* context, void* commandQueue, voi
     return copied ? S_OK : E_FAIL;
 }
 
-HRESULT ZelkResourceManager::GetResourceHostPointer(void*, void*, void* resource, uint32_t type, void** pointer)
+HRESULT ZelkResourceManager::GetResourceHostPointer(void*, void*, void* resource, ZelkResourceType type, void** pointer)
 {
     if (!resource || !pointer) return E_POINTER;
     if (!accepts(type)) return E_INVALIDARG;
-    if (type == code("cpub")) {
+    if (type == ZelkResourceTypeHost) {
         *pointer = resource;
     } else if (services) {
         *pointer = services->getResourceHostPointer(resource);

@@ -12,20 +12,20 @@
 namespace zelk {
 
 // The `ZelkResourceType` of a pipeline's own resources: "metb" for "metl" and so on, "cpub" for any other code.
-uint32_t resourceTypeOfPipeline(uint32_t pipeline);
+ZelkResourceType resourceTypeOfPipeline(ZelkPipeline pipeline);
 
 class ZelkResourceManager final : public Object<IZelkResourceManager> {
 public:
     // Without services only host memory can be had.
-    ZelkResourceManager(uint32_t pipeline, DecoderServices* services, IZelkFactory& factory);
+    ZelkResourceManager(ZelkPipeline pipeline, DecoderServices* services, IZelkFactory& factory);
 
-    HRESULT CreateResource(
-        void* context, void* commandQueue, uint32_t size, uint32_t type, uint32_t usage, void** resource) override;
-    HRESULT ReleaseResource(void* context, void* commandQueue, void* resource, uint32_t type) override;
-    HRESULT CopyResource(void* context, void* commandQueue, void* source, uint32_t sourceType, void* destination,
-        uint32_t destinationType, uint32_t size, bool asynchronous) override;
+    HRESULT CreateResource(void* context, void* commandQueue, uint32_t size, ZelkResourceType type,
+        ZelkResourceUsage usage, void** resource) override;
+    HRESULT ReleaseResource(void* context, void* commandQueue, void* resource, ZelkResourceType type) override;
+    HRESULT CopyResource(void* context, void* commandQueue, void* source, ZelkResourceType sourceType,
+        void* destination, ZelkResourceType destinationType, uint32_t size, bool asynchronous) override;
     HRESULT GetResourceHostPointer(
-        void* context, void* commandQueue, void* resource, uint32_t type, void** pointer) override;
+        void* context, void* commandQueue, void* resource, ZelkResourceType type, void** pointer) override;
 
     // Frees every resource that is kept for reuse.
     void flush();
@@ -34,8 +34,8 @@ private:
     struct Kind {
         void* context;
         void* commandQueue;
-        uint32_t type;
-        uint32_t usage;
+        ZelkResourceType type;
+        ZelkResourceUsage usage;
         bool operator==(const Kind&) const = default;
     };
     struct Entry {
@@ -51,9 +51,9 @@ private:
     void trackInUse(const Entry& entry);
     bool evictOldest();
     void destroyOldest(); // under the mutex
-    bool accepts(uint32_t type) const { return type == code("cpub") || type == pipelineType; }
+    bool accepts(ZelkResourceType type) const { return type == ZelkResourceTypeHost || type == pipelineType; }
 
-    const uint32_t pipelineType;
+    const ZelkResourceType pipelineType;
     DecoderServices* const services;
     const Ref<IZelkFactory> factory;
     std::mutex mutex;

@@ -43,9 +43,10 @@ Metadata lutMetadata(const ClipProcessingBlock& block)
 Metadata settingsMetadata(const ClipProcessingBlock& block)
 {
     Metadata metadata;
-    visitNumbers(block,
-        [&](uint32_t attribute, auto number) { metadata[*keyOfClipAttribute(attribute)] = MetadataEntry(number); });
-    visitNames(block, [&](uint32_t attribute, uint32_t, const char* name, auto&&) {
+    visitNumbers(block, [&](ZelkClipAttribute attribute, auto number) {
+        metadata[*keyOfClipAttribute(attribute)] = MetadataEntry(number);
+    });
+    visitNames(block, [&](ZelkClipAttribute attribute, uint32_t, const char* name, auto&&) {
         metadata[*keyOfClipAttribute(attribute)] = MetadataEntry(std::string(name));
     });
     MetadataEntry& gamutCompression = metadata[Key::GamutCompressionEnable];

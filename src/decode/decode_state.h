@@ -24,7 +24,7 @@ struct DecodeState {
     uint32_t lutByteSize;
     uint32_t lutSize; // edge of the 3D LUT, 0 without one
     ProcessingKey processingKey;
-    uint32_t resourceFormat;
+    ZelkResourceFormat resourceFormat;
     uint32_t scaleIndex;
     uint32_t flipVertical;
     uint8_t allowedJobFlags;
@@ -71,7 +71,7 @@ struct FrameJobRequest {
     const ZelkFrameHeader* frameHeader;
     const FrameRectangle* scaledGeometry;
     JobBufferSet buffers;
-    uint32_t resourceFormat;
+    ZelkResourceFormat resourceFormat;
     uint32_t scaleIndex;
     uint32_t flipVertical;
     uint32_t anamorphicMode;

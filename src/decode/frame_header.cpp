@@ -179,14 +179,14 @@ ScaledGeometry computeScaledGeometry(
         effectiveScaleIndex(requestedScaleIndex, header)};
 }
 
-uint32_t bytesPerPixel(uint32_t resourceFormat)
+uint32_t bytesPerPixel(ZelkResourceFormat resourceFormat)
 {
     const auto format = std::ranges::find(outputFormats, resourceFormat, &OutputFormat::code);
     return format == outputFormats.end() ? 0 : format->pixelBytes();
 }
 
 std::optional<BufferSizes> computeBufferSizes(const ZelkFrameHeader& header, uint32_t processedWidth,
-    uint32_t processedHeight, uint64_t jobFlags, uint32_t scaleIndex, uint32_t resourceFormat)
+    uint32_t processedHeight, uint64_t jobFlags, uint32_t scaleIndex, ZelkResourceFormat resourceFormat)
 {
     uint64_t decoded = 0, processed = 0;
     if (jobFlags & JobFlagDecode) {

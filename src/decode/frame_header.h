@@ -3,6 +3,8 @@
 
 #pragma once
 
+#include "corvantine_raw_api.h"
+
 #include <array>
 #include <cstddef>
 #include <cstdint>
@@ -112,7 +114,7 @@ inline constexpr std::array<std::array<uint32_t, 4>, 4> InterleavedBlockSamples{
     {{192, 192, 192, 12}, {192, 48, 12, 4}, {432, 192, 48, 12}, {432, 192, 48, 12}}}; // [layout variant][scale index]
 
 // Of an output format such as "rgba" or "f32p"; 0 for any other code.
-uint32_t bytesPerPixel(uint32_t resourceFormat);
+uint32_t bytesPerPixel(ZelkResourceFormat resourceFormat);
 
 // In whole pages; nothing when a size does not fit 32 bits. A size is 0 when the job flags need no such buffer.
 struct BufferSizes {
@@ -120,6 +122,6 @@ struct BufferSizes {
     uint32_t processed;
 };
 std::optional<BufferSizes> computeBufferSizes(const ZelkFrameHeader& header, uint32_t processedWidth,
-    uint32_t processedHeight, uint64_t jobFlags, uint32_t scaleIndex, uint32_t resourceFormat);
+    uint32_t processedHeight, uint64_t jobFlags, uint32_t scaleIndex, ZelkResourceFormat resourceFormat);
 
 } // namespace zelk

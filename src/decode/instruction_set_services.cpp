@@ -33,7 +33,7 @@ public:
         return auxBytes(header) < byAuxBytes.size() ? byAuxBytes[auxBytes(header)] : nullptr;
     }
 
-    OutputKernel selectOutputKernel(uint32_t layoutVariant, uint32_t resourceFormat, uint32_t scaleIndex,
+    OutputKernel selectOutputKernel(uint32_t layoutVariant, ZelkResourceFormat resourceFormat, uint32_t scaleIndex,
         const OutputKernelParams& params, bool flip, uint32_t lutSize) override
     {
         return zelk::selectOutputKernel(layoutVariant, resourceFormat, scaleIndex, params, flip, lutSize);

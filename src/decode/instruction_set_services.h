@@ -55,8 +55,8 @@ public:
     // Null for a frame that no decoder can read.
     virtual TileDecoder selectTileDecoder(uint32_t jobFlags, uint32_t scaleIndex, const ZelkFrameHeader& header) = 0;
     // Null for a format without a kernel.
-    virtual OutputKernel selectOutputKernel(uint32_t layoutVariant, uint32_t resourceFormat, uint32_t scaleIndex,
-        const OutputKernelParams& params, bool flip, uint32_t lutSize) = 0;
+    virtual OutputKernel selectOutputKernel(uint32_t layoutVariant, ZelkResourceFormat resourceFormat,
+        uint32_t scaleIndex, const OutputKernelParams& params, bool flip, uint32_t lutSize) = 0;
     virtual BlockBoundaryFilter getBlockBoundaryFilter() = 0;
     virtual ReconstructionDriver selectReconstructionDriver(uint32_t layoutVariant, uint32_t scaleIndex) = 0;
 

@@ -94,7 +94,7 @@ static_assert(offsetof(OutputKernelParams, planeRect) == 132 && offsetof(OutputK
 struct OutputRequest {
     uint32_t layoutVariant;
     uint32_t scaleIndex;
-    uint32_t resourceFormat; // such as "rgba"
+    ZelkResourceFormat resourceFormat;
     uint32_t lutSize;
     uint32_t anamorphicMode;
     OutputRect rect; // the crop in plane 0, and the same crop in planes 1 and 2
@@ -117,7 +117,7 @@ struct OutputKernelFlags {
 };
 
 struct OutputFormat {
-    uint32_t code;
+    ZelkResourceFormat code;
     int sampleBytes; // 1 and 2 are integers, 4 is a float
     int samples;     // in a pixel; 1: each channel has a plane of its own
     bool blueFirst = false;
@@ -127,15 +127,15 @@ struct OutputFormat {
 
 // In the order of the table columns.
 constexpr std::array<OutputFormat, 9> outputFormats{{
-    {code("rgba"), 1, 4},
-    {code("bgra"), 1, 4, true},
-    {code("16il"), 2, 3},
-    {code("16al"), 2, 4},
-    {code("16la"), 2, 4, true},
-    {code("16pl"), 2, 1},
-    {code("f32s"), 4, 3},
-    {code("f32p"), 4, 1},
-    {code("f32a"), 4, 4, true},
+    {ZelkResourceFormatRgba8, 1, 4},
+    {ZelkResourceFormatBgra8, 1, 4, true},
+    {ZelkResourceFormatRgb16, 2, 3},
+    {ZelkResourceFormatRgba16, 2, 4},
+    {ZelkResourceFormatBgra16, 2, 4, true},
+    {ZelkResourceFormatPlanar16, 2, 1},
+    {ZelkResourceFormatRgbFloat, 4, 3},
+    {ZelkResourceFormatPlanarFloat, 4, 1},
+    {ZelkResourceFormatBgraFloat, 4, 4, true},
 }};
 
 // Converts the plane rows from rect.y + bandIndex * bandRows on and writes the output rows made from them, no other
@@ -152,7 +152,7 @@ extern const OutputKernelTable ThreePlaneKernels;
 extern const OutputKernelTable CellPlaneKernels;
 
 // Null for a format without a kernel.
-OutputKernel selectOutputKernel(uint32_t layoutVariant, uint32_t resourceFormat, uint32_t scaleIndex,
+OutputKernel selectOutputKernel(uint32_t layoutVariant, ZelkResourceFormat resourceFormat, uint32_t scaleIndex,
     const OutputKernelParams& params, bool flip, uint32_t lutSize);
 
 } // namespace zelk

@@ -12,7 +12,7 @@
 namespace zelk {
 namespace {
 
-auto findFormat(uint32_t resourceFormat)
+auto findFormat(ZelkResourceFormat resourceFormat)
 {
     return std::ranges::find(outputFormats, resourceFormat, &OutputFormat::code);
 }
@@ -152,7 +152,7 @@ void fillOutputKernelParams(
     }
 }
 
-OutputKernel selectOutputKernel(uint32_t layoutVariant, uint32_t resourceFormat, uint32_t scaleIndex,
+OutputKernel selectOutputKernel(uint32_t layoutVariant, ZelkResourceFormat resourceFormat, uint32_t scaleIndex,
     const OutputKernelParams& params, bool flip, uint32_t lutSize)
 {
     const auto format = findFormat(resourceFormat);

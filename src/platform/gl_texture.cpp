@@ -2,7 +2,6 @@
 
 #include "platform/gl_texture.h"
 
-#include "corvantine_raw_api.h"
 #include "platform/dynamic_library.h"
 #include "platform/memory.h"
 
@@ -107,21 +106,21 @@ private:
 };
 
 struct UploadFormat {
-    uint32_t code;
+    ZelkResourceFormat code;
     GLenum format;
     GLenum type;
     bool planar;
 };
 constexpr UploadFormat uploadFormats[] = {
-    {code("rgba"), GL_RGBA, GL_UNSIGNED_BYTE, false},
-    {code("bgra"), GL_BGRA, GL_UNSIGNED_BYTE, false},
-    {code("16il"), GL_RGB, GL_UNSIGNED_SHORT, false},
-    {code("16al"), GL_RGBA, GL_UNSIGNED_SHORT, false},
-    {code("16la"), GL_BGRA, GL_UNSIGNED_SHORT, false},
-    {code("16pl"), GL_RGBA, GL_UNSIGNED_SHORT, true},
-    {code("f32s"), GL_RGB, GL_FLOAT, false},
-    {code("f32a"), GL_BGRA, GL_FLOAT, false},
-    {code("f32p"), GL_RGBA, GL_FLOAT, true},
+    {ZelkResourceFormatRgba8, GL_RGBA, GL_UNSIGNED_BYTE, false},
+    {ZelkResourceFormatBgra8, GL_BGRA, GL_UNSIGNED_BYTE, false},
+    {ZelkResourceFormatRgb16, GL_RGB, GL_UNSIGNED_SHORT, false},
+    {ZelkResourceFormatRgba16, GL_RGBA, GL_UNSIGNED_SHORT, false},
+    {ZelkResourceFormatBgra16, GL_BGRA, GL_UNSIGNED_SHORT, false},
+    {ZelkResourceFormatPlanar16, GL_RGBA, GL_UNSIGNED_SHORT, true},
+    {ZelkResourceFormatRgbFloat, GL_RGB, GL_FLOAT, false},
+    {ZelkResourceFormatBgraFloat, GL_BGRA, GL_FLOAT, false},
+    {ZelkResourceFormatPlanarFloat, GL_RGBA, GL_FLOAT, true},
 };
 
 // Three planes, one after the other, become pixels of four values.

@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include "corvantine_raw_api.h"
+
 #include <cstdint>
 #include <memory>
 
@@ -22,7 +24,7 @@ public:
     virtual ~TextureResource() = default;
 };
 
-constexpr uint32_t preferredGlTextureFormat = 0x72676261; // "rgba"
+constexpr ZelkResourceFormat preferredGlTextureFormat = ZelkResourceFormatRgba8;
 
 // Null without an OpenGL library, without a current context, or when the context can't hold such a texture.
 std::unique_ptr<TextureResource> createGLTextureResource(uint32_t width, uint32_t height);

@@ -24,12 +24,12 @@ Ref<Interface> cloneAttributes(Source& source)
     return Ref<Interface>::take(attributes);
 }
 
-std::string get(IZelkClipProcessingAttributes& attributes, uint32_t attribute)
+std::string get(IZelkClipProcessingAttributes& attributes, ZelkClipAttribute attribute)
 {
     return valueFrom([&](VARIANT* value) { return attributes.GetClipAttribute(attribute, value); });
 }
 
-std::string get(IZelkFrameProcessingAttributes& attributes, uint32_t attribute)
+std::string get(IZelkFrameProcessingAttributes& attributes, ZelkFrameAttribute attribute)
 {
     return valueFrom([&](VARIANT* value) { return attributes.GetFrameAttribute(attribute, value); });
 }
@@ -42,26 +42,26 @@ std::string nameOf(uint32_t attribute)
 TEST_F(AttributesTest, ClipSettingsChangeWithinTheirLimits)
 {
     const struct {
-        uint32_t attribute;
+        ZelkClipAttribute attribute;
         const char* initial;
         Value allowed, refused, wrongType;
         HRESULT refusalOfClip = E_INVALIDARG; // a copy of the settings always answers that
     } cases[] = {
-        {code("gama"), "Corvantine Video", Value("ACEScct"), Value("acescct"), Value(1u)},
-        {code("gamt"), "Corvantine", Value("Rec.2020"), Value(""), Value(1u)},
-        {code("lutm"), "Disabled", Value("Disabled"), Value("Sidecar"), Value(uint16_t(0))},
-        {code("lutm"), "Disabled", Value("Disabled"), Value("Other"), Value(uint16_t(0)), E_FAIL},
-        {code("csgn"), "u16 5", Value(uint16_t(4)), Value(uint16_t(6)), Value(5u)},
-        {code("hlry"), "u16 0", Value(uint16_t(1)), Value(uint16_t(2)), Value(1.0f), E_FAIL},
-        {code("gace"), "u16 1", Value(uint16_t(0)), Value(uint16_t(2)), Value(1.0f)},
-        {code("tvbl"), "u16 0", Value(uint16_t(1)), Value(uint16_t(2)), Value(1.0f)},
-        {code("tcon"), "f32 1", Value(1.998f), Value(2.0f), Value(uint16_t(1))},
-        {code("tsat"), "f32 1", Value(4.0f), Value(-0.1f), Value(uint16_t(1))},
-        {code("tmid"), "f32 0.5", Value(0.0f), Value(1.1f), Value(uint16_t(1))},
-        {code("thih"), "f32 1", Value(0.0f), Value(std::nanf("")), Value(uint16_t(1))},
-        {code("tsha"), "f32 1", Value(0.002f), Value(0.0f), Value(uint16_t(1))},
-        {code("tblk"), "f32 0", Value(-1.0f), Value(-1.5f), Value(uint16_t(1)), E_FAIL},
-        {code("twit"), "f32 1", Value(2.0f), Value(2.5f), Value(uint16_t(1)), E_FAIL},
+        {ZelkClipAttributeGamma, "Corvantine Video", Value("ACEScct"), Value("acescct"), Value(1u)},
+        {ZelkClipAttributeGamut, "Corvantine", Value("Rec.2020"), Value(""), Value(1u)},
+        {ZelkClipAttributeLutMode, "Disabled", Value("Disabled"), Value("Sidecar"), Value(uint16_t(0))},
+        {ZelkClipAttributeLutMode, "Disabled", Value("Disabled"), Value("Other"), Value(uint16_t(0)), E_FAIL},
+        {ZelkClipAttributeColourScience, "u16 5", Value(uint16_t(4)), Value(uint16_t(6)), Value(5u)},
+        {ZelkClipAttributeHighlightRecovery, "u16 0", Value(uint16_t(1)), Value(uint16_t(2)), Value(1.0f), E_FAIL},
+        {ZelkClipAttributeGamutCompression, "u16 1", Value(uint16_t(0)), Value(uint16_t(2)), Value(1.0f)},
+        {ZelkClipAttributeVideoBlackLevel, "u16 0", Value(uint16_t(1)), Value(uint16_t(2)), Value(1.0f)},
+        {ZelkClipAttributeContrast, "f32 1", Value(1.998f), Value(2.0f), Value(uint16_t(1))},
+        {ZelkClipAttributeSaturation, "f32 1", Value(4.0f), Value(-0.1f), Value(uint16_t(1))},
+        {ZelkClipAttributeMidpoint, "f32 0.5", Value(0.0f), Value(1.1f), Value(uint16_t(1))},
+        {ZelkClipAttributeHighlights, "f32 1", Value(0.0f), Value(std::nanf("")), Value(uint16_t(1))},
+        {ZelkClipAttributeShadows, "f32 1", Value(0.002f), Value(0.0f), Value(uint16_t(1))},
+        {ZelkClipAttributeBlackLevel, "f32 0", Value(-1.0f), Value(-1.5f), Value(uint16_t(1)), E_FAIL},
+        {ZelkClipAttributeWhiteLevel, "f32 1", Value(2.0f), Value(2.5f), Value(uint16_t(1)), E_FAIL},
     };
     const auto clip = makeClip();
     const auto settings = query<IZelkClipProcessingAttributes>(*clip);
@@ -79,13 +79,14 @@ TEST_F(AttributesTest, ClipSettingsChangeWithinTheirLimits)
         }
         EXPECT_EQ(clip->ReloadSidecarFile(), S_OK); // forgets the change
     }
-    for (const auto& [attribute, value] :
-        {std::pair(code("gain"), "f32 1"), {code("agic"), "u16 1"}, {code("emld"), "failure 80000008"},
-            {code("scln"), "failure 80000008"}, {code("abcd"), "failure 80000003"}}) {
+    for (const auto& [attribute, value] : {std::pair(ZelkClipAttributeAnalogGain, "f32 1"),
+             {ZelkClipAttributeAnalogGainIsConstant, "u16 1"}, {ZelkClipAttributeEmbeddedLutData, "failure 80000008"},
+             {ZelkClipAttributeSidecarLutName, "failure 80000008"},
+             {ZelkClipAttribute(code("abcd")), "failure 80000003"}}) {
         EXPECT_EQ(get(*settings, attribute), value);
         EXPECT_EQ(settings->SetClipAttribute(attribute, Value(1.0f)), E_INVALIDARG);
     }
-    EXPECT_EQ(settings->GetClipAttribute(code("gama"), nullptr), E_POINTER);
+    EXPECT_EQ(settings->GetClipAttribute(ZelkClipAttributeGamma, nullptr), E_POINTER);
 }
 
 TEST_F(AttributesTest, TellTheirRangesAndLists)
@@ -94,13 +95,14 @@ TEST_F(AttributesTest, TellTheirRangesAndLists)
     const auto copy = cloneAttributes<IZelkClipProcessingAttributes>(*clip);
     for (const auto& settings : {query<IZelkClipProcessingAttributes>(*clip), copy}) {
         const struct {
-            uint32_t attribute;
+            ZelkClipAttribute attribute;
             const char *low, *high;
-        } ranges[] = {{code("hlry"), "u16 0", "u16 1"}, {code("gace"), "u16 0", "u16 1"},
-            {code("tcon"), "f32 0.002", "f32 1.998"}, {code("tsat"), "f32 0", "f32 4"},
-            {code("tmid"), "f32 0", "f32 1"}, {code("thih"), "f32 0", "f32 1.998"},
-            {code("tsha"), "f32 0.002", "f32 2"}, {code("tblk"), "f32 -1", "f32 1"}, {code("twit"), "f32 0", "f32 2"},
-            {code("tvbl"), "u16 0", "u16 1"}};
+        } ranges[] = {{ZelkClipAttributeHighlightRecovery, "u16 0", "u16 1"},
+            {ZelkClipAttributeGamutCompression, "u16 0", "u16 1"},
+            {ZelkClipAttributeContrast, "f32 0.002", "f32 1.998"}, {ZelkClipAttributeSaturation, "f32 0", "f32 4"},
+            {ZelkClipAttributeMidpoint, "f32 0", "f32 1"}, {ZelkClipAttributeHighlights, "f32 0", "f32 1.998"},
+            {ZelkClipAttributeShadows, "f32 0.002", "f32 2"}, {ZelkClipAttributeBlackLevel, "f32 -1", "f32 1"},
+            {ZelkClipAttributeWhiteLevel, "f32 0", "f32 2"}, {ZelkClipAttributeVideoBlackLevel, "u16 0", "u16 1"}};
         for (const auto& [attribute, expectedLow, expectedHigh] : ranges) {
             Value low, high;
             bool readOnly = true;
@@ -110,12 +112,13 @@ TEST_F(AttributesTest, TellTheirRangesAndLists)
             EXPECT_FALSE(readOnly);
         }
         const struct {
-            uint32_t attribute;
+            ZelkClipAttribute attribute;
             std::vector<std::string> firstValues;
             uint32_t count;
-        } lists[] = {{code("gama"), {"Corvantine Film", "Corvantine Video"}, 16},
-            {code("gamt"), {"Corvantine", "Rec.709"}, 14}, {code("lutm"), {"Embedded", "Sidecar", "Disabled"}, 3},
-            {code("csgn"), {"u16 4", "u16 5"}, 2}};
+        } lists[] = {{ZelkClipAttributeGamma, {"Corvantine Film", "Corvantine Video"}, 16},
+            {ZelkClipAttributeGamut, {"Corvantine", "Rec.709"}, 14},
+            {ZelkClipAttributeLutMode, {"Embedded", "Sidecar", "Disabled"}, 3},
+            {ZelkClipAttributeColourScience, {"u16 4", "u16 5"}, 2}};
         for (const auto& [attribute, firstValues, expectedCount] : lists) {
             uint32_t count = 0;
             bool readOnly = true;
@@ -127,23 +130,24 @@ TEST_F(AttributesTest, TellTheirRangesAndLists)
             for (VARIANT& value : values) VariantClear(&value);
             EXPECT_FALSE(readOnly);
         }
-        EXPECT_EQ(settings->GetClipAttributeRange(code("gama"), nullptr, nullptr, nullptr), E_INVALIDARG);
-        EXPECT_EQ(settings->GetClipAttributeList(code("tcon"), nullptr, nullptr, nullptr), E_INVALIDARG);
+        EXPECT_EQ(settings->GetClipAttributeRange(ZelkClipAttributeGamma, nullptr, nullptr, nullptr), E_INVALIDARG);
+        EXPECT_EQ(settings->GetClipAttributeList(ZelkClipAttributeContrast, nullptr, nullptr, nullptr), E_INVALIDARG);
     }
 }
 
 TEST_F(AttributesTest, FrameSettingsChangeWithinTheirLimits)
 {
     const struct {
-        uint32_t attribute;
+        ZelkFrameAttribute attribute;
         const char* initial;
         Value allowed, refused, wrongType;
         const char *low, *high;
     } cases[] = {
-        {code("wbkv"), "u32 5500", Value(2000u), Value(1999u), Value(uint16_t(2000)), "u32 2000", "u32 50000"},
-        {code("wbtn"), "s16 3", Value(int16_t(150)), Value(int16_t(-151)), Value(3u), "s16 -150", "s16 150"},
-        {code("expo"), "f32 0", Value(5.0f), Value(5.5f), Value(1u), "f32 -5", "f32 5"},
-        {code("fiso"), "u32 800", Value(400u), Value(801u), Value(uint16_t(400)), nullptr, nullptr},
+        {ZelkFrameAttributeKelvin, "u32 5500", Value(2000u), Value(1999u), Value(uint16_t(2000)), "u32 2000",
+            "u32 50000"},
+        {ZelkFrameAttributeTint, "s16 3", Value(int16_t(150)), Value(int16_t(-151)), Value(3u), "s16 -150", "s16 150"},
+        {ZelkFrameAttributeExposure, "f32 0", Value(5.0f), Value(5.5f), Value(1u), "f32 -5", "f32 5"},
+        {ZelkFrameAttributeIso, "u32 800", Value(400u), Value(801u), Value(uint16_t(400)), nullptr, nullptr},
     };
     const auto clip = makeClip();
     ASSERT_EQ(read(*clip, 1), S_OK);
@@ -169,9 +173,9 @@ TEST_F(AttributesTest, FrameSettingsChangeWithinTheirLimits)
             EXPECT_FALSE(readOnly);
         }
     }
-    EXPECT_EQ(get(*settings, code("agpf")), "f32 1");
-    EXPECT_EQ(settings->SetFrameAttribute(code("agpf"), Value(1.0f)), E_INVALIDARG);
-    EXPECT_EQ(get(*settings, code("abcd")), "failure 80000003");
+    EXPECT_EQ(get(*settings, ZelkFrameAttributeAnalogGain), "f32 1");
+    EXPECT_EQ(settings->SetFrameAttribute(ZelkFrameAttributeAnalogGain, Value(1.0f)), E_INVALIDARG);
+    EXPECT_EQ(get(*settings, ZelkFrameAttribute(code("abcd"))), "failure 80000003");
 }
 
 TEST_F(AttributesTest, ListTheIsoValuesOfTheCamera)
@@ -200,9 +204,9 @@ TEST_F(AttributesTest, ListTheIsoValuesOfTheCamera)
     EXPECT_EQ(listOf(*cloneAttributes<IZelkFrameProcessingAttributes>(*frame)), values);
 
     uint32_t count = 0;
-    EXPECT_EQ(settings->GetFrameAttributeList(code("fiso"), nullptr, &count, nullptr), S_OK);
+    EXPECT_EQ(settings->GetFrameAttributeList(ZelkFrameAttributeIso, nullptr, &count, nullptr), S_OK);
     std::vector<VARIANT> variants(count);
-    EXPECT_EQ(settings->GetFrameAttributeList(code("fiso"), variants.data(), nullptr, nullptr), S_OK);
+    EXPECT_EQ(settings->GetFrameAttributeList(ZelkFrameAttributeIso, variants.data(), nullptr, nullptr), S_OK);
     ASSERT_EQ(variants.size(), values.size());
     EXPECT_EQ(describe(variants.back()), "u32 " + std::to_string(values.back()));
 }
@@ -223,19 +227,22 @@ TEST_F(AttributesTest, AreReadOnlyWhereTheCameraSaysSo)
         const auto settings = cloneAttributes<IZelkClipProcessingAttributes>(*clip);
         const auto frameSettings = cloneAttributes<IZelkFrameProcessingAttributes>(*frame);
         bool readOnly = false;
-        EXPECT_EQ(settings->GetClipAttributeRange(code("hlry"), nullptr, nullptr, &readOnly), S_OK);
+        EXPECT_EQ(
+            settings->GetClipAttributeRange(ZelkClipAttributeHighlightRecovery, nullptr, nullptr, &readOnly), S_OK);
         for (const auto& changed : {settings, query<IZelkClipProcessingAttributes>(*clip)}) {
-            const HRESULT result = changed->SetClipAttribute(code("hlry"), Value(uint16_t(1)));
+            const HRESULT result = changed->SetClipAttribute(ZelkClipAttributeHighlightRecovery, Value(uint16_t(1)));
             EXPECT_EQ(result, readOnly ? E_INVALIDARG : S_OK) << name;
         }
-        readOnlyCameras[code("hlry")] += readOnly;
+        readOnlyCameras[ZelkClipAttributeHighlightRecovery] += readOnly;
 
-        EXPECT_EQ(frameSettings->GetFrameAttributeRange(code("wbkv"), nullptr, nullptr, &readOnly), S_OK);
-        EXPECT_EQ(frameSettings->SetFrameAttribute(code("wbkv"), Value(3200u)), readOnly ? E_INVALIDARG : S_OK) << name;
+        EXPECT_EQ(frameSettings->GetFrameAttributeRange(ZelkFrameAttributeKelvin, nullptr, nullptr, &readOnly), S_OK);
+        EXPECT_EQ(
+            frameSettings->SetFrameAttribute(ZelkFrameAttributeKelvin, Value(3200u)), readOnly ? E_INVALIDARG : S_OK)
+            << name;
         const HRESULT result =
-            query<IZelkFrameProcessingAttributes>(*frame)->SetFrameAttribute(code("wbkv"), Value(3200u));
+            query<IZelkFrameProcessingAttributes>(*frame)->SetFrameAttribute(ZelkFrameAttributeKelvin, Value(3200u));
         EXPECT_EQ(result, readOnly ? E_FAIL : S_OK) << name;
-        readOnlyCameras[code("wbkv")] += readOnly;
+        readOnlyCameras[ZelkFrameAttributeKelvin] += readOnly;
     }
     EXPECT_EQ(cameras, 37);
     for (const auto& [attribute, count] : readOnlyCameras) {
@@ -249,12 +256,12 @@ protected:
     // The four parts in turn; there is no 3D LUT before the last.
     static void setLut(IZelkClipProcessingAttributes& settings, const std::vector<float>& cube)
     {
-        EXPECT_EQ(settings.SetClipAttribute(code("scln"), Value("look")), S_FALSE);
-        EXPECT_EQ(settings.SetClipAttribute(code("sclt"), Value("A look")), S_FALSE);
-        EXPECT_EQ(settings.SetClipAttribute(code("scls"), Value(uint16_t(2))), S_FALSE);
-        EXPECT_EQ(settings.SetClipAttribute(code("lutm"), Value("Sidecar")), E_INVALIDARG);
-        EXPECT_EQ(settings.SetClipAttribute(code("scld"), Value(cube)), S_OK);
-        EXPECT_EQ(settings.SetClipAttribute(code("lutm"), Value("Sidecar")), S_OK);
+        EXPECT_EQ(settings.SetClipAttribute(ZelkClipAttributeSidecarLutName, Value("look")), S_FALSE);
+        EXPECT_EQ(settings.SetClipAttribute(ZelkClipAttributeSidecarLutTitle, Value("A look")), S_FALSE);
+        EXPECT_EQ(settings.SetClipAttribute(ZelkClipAttributeSidecarLutSize, Value(uint16_t(2))), S_FALSE);
+        EXPECT_EQ(settings.SetClipAttribute(ZelkClipAttributeLutMode, Value("Sidecar")), E_INVALIDARG);
+        EXPECT_EQ(settings.SetClipAttribute(ZelkClipAttributeSidecarLutData, Value(cube)), S_OK);
+        EXPECT_EQ(settings.SetClipAttribute(ZelkClipAttributeLutMode, Value("Sidecar")), S_OK);
     }
     static Ref<IZelkPost3DLut> activeLut(IZelkClipProcessingAttributes& settings)
     {
@@ -291,16 +298,17 @@ TEST_F(LutTest, StandsWhenItsPartsFitTogether)
         EXPECT_EQ(bytes, systemPageSize());
         EXPECT_TRUE(std::equal(cube.begin(), cube.end(), static_cast<const float*>(data)));
         EXPECT_EQ(static_cast<const float*>(data)[bytes / 4 - 1], 0);
-        EXPECT_EQ(get(*settings, code("scld")), describe(Value(cube)));
-        EXPECT_EQ(get(*settings, code("scls")), "u16 2");
+        EXPECT_EQ(get(*settings, ZelkClipAttributeSidecarLutData), describe(Value(cube)));
+        EXPECT_EQ(get(*settings, ZelkClipAttributeSidecarLutSize), "u16 2");
 
         // Twelve bytes are no table of edge 2, though they take the same page.
-        EXPECT_EQ(settings->SetClipAttribute(code("scld"), Value(std::vector<float>(3))), S_FALSE);
-        EXPECT_EQ(settings->SetClipAttribute(code("scld"), Value(std::vector<float>())), S_FALSE);
-        EXPECT_EQ(settings->SetClipAttribute(code("scld"), Value(std::vector<uint32_t>(24))), E_INVALIDARG);
-        EXPECT_EQ(settings->SetClipAttribute(code("scls"), Value("2")), E_INVALIDARG);
+        EXPECT_EQ(settings->SetClipAttribute(ZelkClipAttributeSidecarLutData, Value(std::vector<float>(3))), S_FALSE);
+        EXPECT_EQ(settings->SetClipAttribute(ZelkClipAttributeSidecarLutData, Value(std::vector<float>())), S_FALSE);
+        EXPECT_EQ(settings->SetClipAttribute(ZelkClipAttributeSidecarLutData, Value(std::vector<uint32_t>(24))),
+            E_INVALIDARG);
+        EXPECT_EQ(settings->SetClipAttribute(ZelkClipAttributeSidecarLutSize, Value("2")), E_INVALIDARG);
         EXPECT_FALSE(activeLut(*settings));
-        EXPECT_EQ(get(*settings, code("scln")), "failure 80000008");
+        EXPECT_EQ(get(*settings, ZelkClipAttributeSidecarLutName), "failure 80000008");
     }
 }
 
@@ -314,13 +322,13 @@ TEST_F(LutTest, ComesBackFromTheSidecar)
     EXPECT_EQ(clip->SetMetadata(Text("post_3dlut_sidecar_name"), nullptr), S_FALSE);
     EXPECT_FALSE(activeLut(*settings));
     EXPECT_EQ(clip->ReloadSidecarFile(), S_OK);
-    EXPECT_EQ(get(*settings, code("scld")), describe(Value(cube)));
+    EXPECT_EQ(get(*settings, ZelkClipAttributeSidecarLutData), describe(Value(cube)));
     EXPECT_TRUE(activeLut(*settings));
 
     clip = openClip(*codec, clipPath);
     settings = query<IZelkClipProcessingAttributes>(*clip);
-    EXPECT_EQ(get(*settings, code("lutm")), "Sidecar");
-    EXPECT_EQ(get(*settings, code("sclt")), "A look");
+    EXPECT_EQ(get(*settings, ZelkClipAttributeLutMode), "Sidecar");
+    EXPECT_EQ(get(*settings, ZelkClipAttributeSidecarLutTitle), "A look");
     EXPECT_TRUE(activeLut(*settings));
 }
 
@@ -338,7 +346,7 @@ TEST_F(LutTest, OfTheClipNeedsAllItsParts)
     }
 
     const auto lut = activeLut(*query<IZelkClipProcessingAttributes>(*makeClip({.metadata = parts})));
-    uint32_t type = 0;
+    ZelkResourceType type{};
     void* resource = nullptr;
     EXPECT_EQ(lut->GetResourceGpu(nullptr, nullptr, &type, &resource), E_UNEXPECTED);
     EXPECT_EQ(lut->WriteCubeFile(nullptr), E_INVALIDARG);
@@ -354,16 +362,16 @@ TEST_F(LutTest, OfTheClipNeedsAllItsParts)
 TEST_F(LutTest, HasACopyForEachQueueOfABackEnd)
 {
     ASSERT_EQ(decoderPluginManager().setPluginDirectory(std::string(ZELK_BACK_END_FOLDER)), 1);
-    ASSERT_EQ(codec->configuration().SetPipeline(code("metl"), nullptr, nullptr), S_OK);
+    ASSERT_EQ(codec->configuration().SetPipeline(ZelkPipelineMetal, nullptr, nullptr), S_OK);
     const auto settings = query<IZelkClipProcessingAttributes>(*makeClip());
     const std::vector<float> cube = makeCube(2);
     setLut(*settings, cube);
     const auto lut = activeLut(*settings);
     const auto copyFor = [&](void* queue) {
-        uint32_t type = 0;
+        ZelkResourceType type{};
         void* resource = nullptr;
         EXPECT_EQ(lut->GetResourceGpu(nullptr, queue, &type, &resource), S_OK);
-        EXPECT_EQ(type, code("metb"));
+        EXPECT_EQ(type, ZelkResourceTypeMetal);
         return resource;
     };
     int queue = 0;
@@ -375,7 +383,7 @@ TEST_F(LutTest, HasACopyForEachQueueOfABackEnd)
     IZelkResourceManager* manager = nullptr;
     codec->configuration().GetResourceManager(&manager);
     void* bytes = nullptr;
-    EXPECT_EQ(manager->GetResourceHostPointer(nullptr, nullptr, copy, code("metb"), &bytes), S_OK);
+    EXPECT_EQ(manager->GetResourceHostPointer(nullptr, nullptr, copy, ZelkResourceTypeMetal, &bytes), S_OK);
     EXPECT_TRUE(std::equal(cube.begin(), cube.end(), static_cast<const float*>(bytes)));
     manager->Release();
 }

@@ -116,15 +116,16 @@ TEST_F(ClipTest, HasASizeForEachScale)
         const char* sample;
         Sizes sizes;
         std::vector<int32_t> blockRows;
-        uint32_t fullScale;
-    } cases[] = {{"variant1", {{352, 184}, {176, 92}, {88, 46}, {44, 23}}, {8, 4, 2, 1}, code("full")},
-        {"variant2", {{348, 180}, {232, 120}, {116, 60}, {58, 30}}, {12, 8, 4, 2}, code("full")},
-        {"variant3", {{352, 184}, {176, 92}, {88, 46}}, {8, 4, 2, 2}, code("half")}};
+        ZelkResolutionScale fullScale;
+    } cases[] = {{"variant1", {{352, 184}, {176, 92}, {88, 46}, {44, 23}}, {8, 4, 2, 1}, ZelkResolutionScaleFull},
+        {"variant2", {{348, 180}, {232, 120}, {116, 60}, {58, 30}}, {12, 8, 4, 2}, ZelkResolutionScaleFull},
+        {"variant3", {{352, 184}, {176, 92}, {88, 46}}, {8, 4, 2, 2}, ZelkResolutionScaleHalf}};
     for (const auto& [sample, expected, blockRows, fullScale] : cases) {
         const auto clip = openSample(sample);
         const auto sizes = query<IZelkClipResolutions>(*clip);
         const auto scales = query<IZelkClipScaleInfo>(*clip);
-        uint32_t count = 0, width = 0, height = 0, scale = 0;
+        uint32_t count = 0, width = 0, height = 0;
+        ZelkResolutionScale scale{};
         EXPECT_EQ(sizes->GetResolutionCount(&count), S_OK);
         EXPECT_EQ(count, expected.size());
         for (uint32_t i = 0; i < 4; ++i) {
@@ -139,12 +140,12 @@ TEST_F(ClipTest, HasASizeForEachScale)
             EXPECT_EQ(scales->GetBlockHeight(indexToResolutionScale(i, 1), &rows), S_OK);
             EXPECT_EQ(rows, blockRows[i]);
         }
-        EXPECT_EQ(sizes->GetResolutionForScale(code("abcd"), &width, &height), E_INVALIDARG);
+        EXPECT_EQ(sizes->GetResolutionForScale(ZelkResolutionScale(code("abcd")), &width, &height), E_INVALIDARG);
         EXPECT_EQ(sizes->GetClosestScaleForResolution(expected[1].first, 5000, 0, &scale), S_OK);
-        EXPECT_EQ(scale, code("half"));
+        EXPECT_EQ(scale, ZelkResolutionScaleHalf);
         EXPECT_EQ(sizes->GetClosestScaleForResolution(1, 1, 1, &scale), S_OK);
-        EXPECT_EQ(scale, code("htie"));
-        EXPECT_EQ(scales->GetEffectiveScale(code("full"), &scale), S_OK);
+        EXPECT_EQ(scale, ZelkResolutionScaleEighthFlipped);
+        EXPECT_EQ(scales->GetEffectiveScale(ZelkResolutionScaleFull, &scale), S_OK);
         EXPECT_EQ(scale, fullScale);
         EXPECT_EQ(clip->GetWidth(&width), S_OK);
         EXPECT_EQ(clip->GetHeight(&height), S_OK);
@@ -171,7 +172,7 @@ TEST_F(ClipTest, IsSqueezedAsItsOverrideOrItsMetadataSay)
     };
     const auto settingOf = [](IZelkClip& clip) {
         IZelkAnamorphicOverride* anamorphic = nullptr;
-        uint32_t setting = 0;
+        ZelkAnamorphic setting{};
         EXPECT_EQ(clip.GetAnamorphicOverride(&anamorphic), S_OK);
         EXPECT_EQ(anamorphic->GetOverride(&setting), S_OK);
         anamorphic->Release();
@@ -180,16 +181,16 @@ TEST_F(ClipTest, IsSqueezedAsItsOverrideOrItsMetadataSay)
     writeClip(clipPath, {.metadata = {textItem("anamorphic", "2x"), u16Item("anamorphic_enable", 1)}});
     auto clip = openClip(*codec, clipPath);
     EXPECT_EQ(heightOf(*clip), 184u);
-    EXPECT_EQ(settingOf(*clip), code("dsbl"));
+    EXPECT_EQ(settingOf(*clip), ZelkAnamorphicDisabled);
 
     IZelkAnamorphicOverride* created = nullptr;
     factory->CreateAnamorphicOverride(&created);
     const auto anamorphic = Ref<IZelkAnamorphicOverride>::take(created);
-    const std::pair<uint32_t, uint32_t> heights[] = {{code("133x"), 138}, {code("15x_"), 122}, {code("166x"), 108},
-        {code("18x_"), 100}, {code("2x__"), 92}, {code("dsbl"), 184}};
+    const std::pair<ZelkAnamorphic, uint32_t> heights[] = {{ZelkAnamorphic133, 138}, {ZelkAnamorphic150, 122},
+        {ZelkAnamorphic166, 108}, {ZelkAnamorphic180, 100}, {ZelkAnamorphic200, 92}, {ZelkAnamorphicDisabled, 184}};
     for (const auto& [setting, height] : heights) {
         EXPECT_EQ(anamorphic->SetOverride(setting), S_OK);
-        EXPECT_EQ(anamorphic->SetOverride(code("abcd")), S_OK);
+        EXPECT_EQ(anamorphic->SetOverride(ZelkAnamorphic(code("abcd"))), S_OK);
         IZelkClip* clone = nullptr;
         ASSERT_EQ(clip->CloneWithAnamorphicOverride(anamorphic.get(), &clone), S_OK);
         EXPECT_EQ(heightOf(*clone), height);
@@ -200,13 +201,13 @@ TEST_F(ClipTest, IsSqueezedAsItsOverrideOrItsMetadataSay)
     EXPECT_EQ(clip->CloneWithAnamorphicOverride(anamorphic.get(), nullptr), E_POINTER);
 
     // One that is taken back leaves the choice to the metadata again.
-    anamorphic->SetOverride(code("dflt"));
+    anamorphic->SetOverride(ZelkAnamorphicDefault);
     codec->configuration().SetAnamorphicFromMetadata(true);
     IZelkClip* opened = nullptr;
     ASSERT_EQ(codec->OpenClipWithAnamorphicOverride(Text(clipPath), anamorphic.get(), &opened), S_OK);
     clip = Ref<IZelkClip>::take(opened);
     EXPECT_EQ(heightOf(*clip), 92u);
-    EXPECT_EQ(settingOf(*clip), code("2x__"));
+    EXPECT_EQ(settingOf(*clip), ZelkAnamorphic200);
 }
 
 TEST_F(ClipTest, GivesItsMetadataByNameAndInTurn)
@@ -278,7 +279,8 @@ TEST_F(ClipTest, KeepsChangesInItsSidecar)
     EXPECT_EQ(metadata(*clip, "scene"), "3");
     EXPECT_EQ(metadata(*clip, "safe_area"), "failure 80000003");
     const auto attributes = query<IZelkClipProcessingAttributes>(*clip);
-    EXPECT_EQ(valueFrom([&](VARIANT* value) { return attributes->GetClipAttribute(code("tcon"), value); }), "f32 1.5");
+    EXPECT_EQ(valueFrom([&](VARIANT* value) { return attributes->GetClipAttribute(ZelkClipAttributeContrast, value); }),
+        "f32 1.5");
 }
 
 // The callback may ask the clip, change it and keep it. While a clip opens, that is once it stands.
@@ -440,13 +442,14 @@ TEST_F(ClipTest, ServesManyThreadsAtOnce)
     {
         const auto attributes = query<IZelkClipProcessingAttributes>(*clip);
         const std::jthread threads[] = {repeat([&](int i) {
-                                            attributes->SetClipAttribute(code("tcon"), Value(1 + float(i) / 100));
-                                            attributes->SetClipAttribute(code("gama"), Value("Rec.709"));
+                                            attributes->SetClipAttribute(
+                                                ZelkClipAttributeContrast, Value(1 + float(i) / 100));
+                                            attributes->SetClipAttribute(ZelkClipAttributeGamma, Value("Rec.709"));
                                             if (i % 10 == 9) clip->ReloadSidecarFile();
                                         }),
             repeat([&](int) {
                 Value gamma;
-                EXPECT_EQ(attributes->GetClipAttribute(code("gama"), &gamma), S_OK);
+                EXPECT_EQ(attributes->GetClipAttribute(ZelkClipAttributeGamma, &gamma), S_OK);
                 query<IZelkClipScaleInfo>(*clip);
                 query<IZelkClipGyroscope>(*clip);
                 uint32_t width = 0;

@@ -8,8 +8,6 @@
 namespace zelk::test {
 namespace {
 
-constexpr uint32_t cpuPipeline = code("cpub");
-
 class TestJob final : public ZelkQueuedJob {
 public:
     TestJob(ZelkCodec& codec, IZelkCallback* callback)
@@ -49,10 +47,10 @@ TEST_F(CodecTest, RefusesToOpenWhatIsNoClip)
     const CFStringRef path = createCFString("/nowhere/clip.zelk");
     EXPECT_EQ(codec->OpenClip(nullptr, nullptr), E_POINTER);
     EXPECT_EQ(codec->OpenClip(nullptr, &clip), E_INVALIDARG);
-    EXPECT_EQ(codec->configuration().SetPipeline(cpuPipeline, nullptr, nullptr), S_OK);
+    EXPECT_EQ(codec->configuration().SetPipeline(ZelkPipelineCpu, nullptr, nullptr), S_OK);
     EXPECT_EQ(codec->OpenClip(path, &clip), E_FAIL);
     EXPECT_EQ(clip, nullptr);
-    EXPECT_EQ(codec->configuration().SetPipeline(cpuPipeline, nullptr, nullptr), E_FAIL);
+    EXPECT_EQ(codec->configuration().SetPipeline(ZelkPipelineCpu, nullptr, nullptr), E_FAIL);
     releaseCFString(path);
 }
 
@@ -60,9 +58,9 @@ TEST_F(CodecTest, APipelineWithoutBackEndFailsWhenItIsNeeded)
 {
     IZelkClip* clip = nullptr;
     const CFStringRef path = createCFString("/nowhere/clip.zelk");
-    EXPECT_EQ(codec->configuration().SetPipeline(code("cuda"), nullptr, nullptr), S_OK);
+    EXPECT_EQ(codec->configuration().SetPipeline(ZelkPipelineCuda, nullptr, nullptr), S_OK);
     EXPECT_EQ(codec->OpenClip(path, &clip), E_FAIL);
-    EXPECT_EQ(codec->configuration().SetPipeline(cpuPipeline, nullptr, nullptr), S_OK); // nothing was set up
+    EXPECT_EQ(codec->configuration().SetPipeline(ZelkPipelineCpu, nullptr, nullptr), S_OK); // nothing was set up
     releaseCFString(path);
 }
 
@@ -87,18 +85,18 @@ TEST_F(CodecTest, PreparesEachQueueOnceAtATime)
         reports.emplace_back(userData, result);
         if (reports.size() > 1) return;
         called.set_value();
-        EXPECT_EQ(codec->PreparePipeline(cpuPipeline, nullptr, nullptr, nullptr), S_FALSE);
+        EXPECT_EQ(codec->PreparePipeline(ZelkPipelineCpu, nullptr, nullptr, nullptr), S_FALSE);
         EXPECT_EQ(codec->WaitForJobs(), E_FAIL);
         checked.get_future().wait();
     };
     int data = 0;
-    EXPECT_EQ(codec->PreparePipeline(code("metl"), nullptr, nullptr, &data), E_INVALIDARG);
-    EXPECT_EQ(codec->PreparePipeline(cpuPipeline, nullptr, nullptr, &data), S_OK);
+    EXPECT_EQ(codec->PreparePipeline(ZelkPipelineMetal, nullptr, nullptr, &data), E_INVALIDARG);
+    EXPECT_EQ(codec->PreparePipeline(ZelkPipelineCpu, nullptr, nullptr, &data), S_OK);
     called.get_future().wait();
-    EXPECT_EQ(codec->PreparePipeline(cpuPipeline, nullptr, nullptr, &data), S_FALSE);
+    EXPECT_EQ(codec->PreparePipeline(ZelkPipelineCpu, nullptr, nullptr, &data), S_FALSE);
     checked.set_value();
     codec->WaitForJobs();
-    EXPECT_EQ(codec->PreparePipeline(cpuPipeline, nullptr, nullptr, nullptr), S_OK);
+    EXPECT_EQ(codec->PreparePipeline(ZelkPipelineCpu, nullptr, nullptr, nullptr), S_OK);
     codec->WaitForJobs();
     EXPECT_EQ(reports, (std::vector<std::pair<void*, HRESULT>>{{&data, S_OK}, {nullptr, S_OK}}));
     EXPECT_EQ(codec->PreparePipelineForDevice(nullptr, nullptr), E_POINTER);
@@ -108,8 +106,8 @@ TEST_F(CodecTest, ReportsAPreparationThatFails)
 {
     HRESULT reported = S_OK;
     callback->onPrepare = [&](void*, HRESULT result) { reported = result; };
-    codec->configuration().SetPipeline(code("cuda"), nullptr, nullptr);
-    EXPECT_EQ(codec->PreparePipeline(code("cuda"), nullptr, nullptr, nullptr), S_OK);
+    codec->configuration().SetPipeline(ZelkPipelineCuda, nullptr, nullptr);
+    EXPECT_EQ(codec->PreparePipeline(ZelkPipelineCuda, nullptr, nullptr, nullptr), S_OK);
     codec->WaitForJobs();
     EXPECT_EQ(reported, E_FAIL);
 }
@@ -119,7 +117,7 @@ TEST_F(CodecTest, LeavesNoReferencesBehindAfterWaiting)
 {
     for (int i = 0; i < 200; ++i) {
         for (int job = 0; job < 4; ++job) Ref<TestJob>::take(new TestJob(*codec, callback.get()))->Submit();
-        codec->PreparePipeline(cpuPipeline, nullptr, nullptr, nullptr);
+        codec->PreparePipeline(ZelkPipelineCpu, nullptr, nullptr, nullptr);
         codec->WaitForJobs();
         EXPECT_EQ(callback->referenceCount(), 2u);
         EXPECT_EQ(codec.release()->Release(), 0u);

@@ -10,7 +10,7 @@
 namespace zelk::test {
 namespace {
 
-constexpr uint32_t processor = code("cpub"), metal = code("metl");
+constexpr ZelkPipeline processor = ZelkPipelineCpu, metal = ZelkPipelineMetal, unknown = ZelkPipeline(code("abcd"));
 
 std::string takeText(CFStringRef string)
 {
@@ -37,9 +37,9 @@ protected:
         decoderPluginManager().setPluginDirectory("./"); // unloads the back-end that a test has loaded
     }
 
-    uint32_t pipeline()
+    ZelkPipeline pipeline()
     {
-        uint32_t value = 0;
+        ZelkPipeline value{};
         EXPECT_EQ(configuration->GetPipeline(&value, nullptr, nullptr), S_OK);
         return value;
     }
@@ -62,7 +62,7 @@ TEST_F(ConfigurationTest, BeginsWithTheProcessorAndAllItsThreads)
     EXPECT_FALSE(anamorphic);
     EXPECT_EQ(advanced->GetInstructionSet(&instructionSet), S_OK);
     EXPECT_EQ(instructionSet, code("neon"));
-    for (const uint32_t known : {processor, code("abcd"), code("cuda")}) {
+    for (const ZelkPipeline known : {processor, unknown, ZelkPipelineCuda}) {
         EXPECT_EQ(configuration->IsPipelineSupported(known, &supported), S_OK);
         EXPECT_EQ(supported, known == processor);
     }
@@ -101,7 +101,7 @@ TEST_F(ConfigurationTest, KeepsWhatItIsTold)
 
 TEST_F(ConfigurationTest, RefusesWhatItDoesNotKnowAndChangesNothing)
 {
-    EXPECT_EQ(configuration->SetPipeline(code("abcd"), nullptr, nullptr), E_FAIL);
+    EXPECT_EQ(configuration->SetPipeline(unknown, nullptr, nullptr), E_FAIL);
     EXPECT_EQ(pipeline(), processor);
     EXPECT_EQ(advanced->SetInstructionSet(code("avx2")), E_FAIL);
     uint32_t instructionSet = 0;
@@ -128,11 +128,15 @@ TEST_F(ConfigurationTest, KeepsTheCallersResourceManagerAcrossPipelines)
     EXPECT_NE(current(), own.get());
 
     // From here on each pipeline gets a manager of its own, which knows the memory of its device alone.
-    for (const auto& [pipeline, type] : {std::pair(code("cuda"), code("cudb")), std::pair(processor, processor)}) {
+    for (const auto& [pipeline, type] :
+        {std::pair(ZelkPipelineCuda, ZelkResourceTypeCuda), std::pair(processor, ZelkResourceTypeHost)}) {
         EXPECT_EQ(configuration->SetPipeline(pipeline, nullptr, nullptr), S_OK);
         void* resource = nullptr;
-        const HRESULT expected = type == code("cudb") ? E_OUTOFMEMORY : E_INVALIDARG; // there is no such device here
-        EXPECT_EQ(current()->CreateResource(nullptr, nullptr, 4096, code("cudb"), code("rgwg"), &resource), expected);
+        const HRESULT expected =
+            type == ZelkResourceTypeCuda ? E_OUTOFMEMORY : E_INVALIDARG; // there is no such device here
+        EXPECT_EQ(
+            current()->CreateResource(nullptr, nullptr, 4096, ZelkResourceTypeCuda, ZelkResourceUsageDevice, &resource),
+            expected);
     }
 }
 
@@ -142,10 +146,16 @@ TEST_F(ConfigurationTest, ReleasesAReplacedResourceManagerWithoutALock)
     struct AskingManager final : Object<IZelkResourceManager> {
         explicit AskingManager(IZelkConfiguration& configuration) : configuration(configuration) {}
         ~AskingManager() override { EXPECT_EQ(configuration.SetPipeline(metal, nullptr, nullptr), S_OK); }
-        HRESULT CreateResource(void*, void*, uint32_t, uint32_t, uint32_t, void**) override { return E_FAIL; }
-        HRESULT ReleaseResource(void*, void*, void*, uint32_t) override { return E_FAIL; }
-        HRESULT CopyResource(void*, void*, void*, uint32_t, void*, uint32_t, uint32_t, bool) override { return E_FAIL; }
-        HRESULT GetResourceHostPointer(void*, void*, void*, uint32_t, void**) override { return E_FAIL; }
+        HRESULT CreateResource(void*, void*, uint32_t, ZelkResourceType, ZelkResourceUsage, void**) override
+        {
+            return E_FAIL;
+        }
+        HRESULT ReleaseResource(void*, void*, void*, ZelkResourceType) override { return E_FAIL; }
+        HRESULT CopyResource(void*, void*, void*, ZelkResourceType, void*, ZelkResourceType, uint32_t, bool) override
+        {
+            return E_FAIL;
+        }
+        HRESULT GetResourceHostPointer(void*, void*, void*, ZelkResourceType, void**) override { return E_FAIL; }
         IZelkConfiguration& configuration;
     };
     advanced->SetResourceManager(Ref<IZelkResourceManager>::take(new AskingManager(*configuration)).get());
@@ -159,15 +169,16 @@ TEST_F(ConfigurationTest, ListsTheProcessorAsTheOnlyPipelineAndDevice)
     ASSERT_EQ(factory->CreatePipelineIterator(7, &pipelines), S_OK);
     const auto ownedPipelines = Ref<IZelkPipelineIterator>::take(pipelines);
     CFStringRef name = nullptr;
-    uint32_t value = 0;
-    EXPECT_EQ(pipelines->GetPipeline(&value), S_OK);
-    EXPECT_EQ(value, processor);
-    EXPECT_EQ(pipelines->GetInterop(&value), S_OK);
-    EXPECT_EQ(value, 7u);
+    ZelkPipeline pipeline{};
+    uint32_t interop = 0;
+    EXPECT_EQ(pipelines->GetPipeline(&pipeline), S_OK);
+    EXPECT_EQ(pipeline, processor);
+    EXPECT_EQ(pipelines->GetInterop(&interop), S_OK);
+    EXPECT_EQ(interop, 7u);
     EXPECT_EQ(pipelines->GetName(&name), S_OK);
     EXPECT_EQ(takeText(name), "CPU");
     EXPECT_EQ(pipelines->Next(), S_FALSE);
-    EXPECT_EQ(pipelines->GetPipeline(&value), E_FAIL);
+    EXPECT_EQ(pipelines->GetPipeline(&pipeline), E_FAIL);
     EXPECT_EQ(pipelines->Next(), E_FAIL);
 
     IZelkPipelineDeviceIterator* devices = nullptr;
@@ -197,7 +208,7 @@ TEST_F(ConfigurationTest, AnUnknownPipelineHasNoDevices)
 {
     IZelkPipelineDeviceIterator* devices = nullptr;
     IZelkPipelineDevice* device = nullptr;
-    for (const uint32_t pipeline : {code("abcd"), code("cuda")}) {
+    for (const ZelkPipeline pipeline : {unknown, ZelkPipelineCuda}) {
         ASSERT_EQ(factory->CreatePipelineDeviceIterator(pipeline, 0, &devices), S_OK);
         const auto owned = Ref<IZelkPipelineDeviceIterator>::take(devices);
         EXPECT_EQ(devices->Next(), E_FAIL);
@@ -226,7 +237,7 @@ TEST_F(ConfigurationTest, ABackEndLibraryOffersItsDevicesTheDefaultFirst)
     EXPECT_EQ(configuration->SetFromPipelineDevice(made[0].get()), E_FAIL);
     EXPECT_EQ(made[0]->SetBestInstructionSet(), S_OK);
     EXPECT_EQ(configuration->SetFromPipelineDevice(made[0].get()), S_OK);
-    uint32_t found = 0;
+    ZelkPipeline found{};
     void *context = nullptr, *deviceContext = nullptr, *queue = nullptr;
     EXPECT_EQ(configuration->GetPipeline(&found, &context, nullptr), S_OK);
     EXPECT_EQ(made[0]->GetPipeline(&found, &deviceContext, &queue), S_OK);
@@ -247,26 +258,29 @@ TEST_F(CodecTest, ConstantsDescribeACameraWithoutAClip)
     VARIANT low{}, high{};
     bool readOnly = true;
     uint32_t count = 0;
-    EXPECT_EQ(constants->GetClipAttributeRange(camera, code("tcon"), &low, &high, &readOnly), S_OK);
+    EXPECT_EQ(constants->GetClipAttributeRange(camera, ZelkClipAttributeContrast, &low, &high, &readOnly), S_OK);
     EXPECT_EQ(low.value.f32, 0.002f);
     EXPECT_EQ(high.value.f32, 1.998f);
     EXPECT_FALSE(readOnly);
-    EXPECT_EQ(constants->GetClipAttributeRange(camera, code("gama"), &low, &high, &readOnly), E_INVALIDARG);
-    EXPECT_EQ(constants->GetClipAttributeRange(nobody, code("tcon"), &low, &high, &readOnly), E_INVALIDARG);
-    EXPECT_EQ(constants->GetClipAttributeRange(nullptr, code("tcon"), &low, &high, &readOnly), E_INVALIDARG);
-    EXPECT_EQ(constants->GetClipAttributeRange(nobody, code("tcon"), nullptr, &high, &readOnly), E_POINTER);
-    EXPECT_EQ(constants->GetFrameAttributeRange(camera, code("wbtn"), &low, &high, nullptr), S_OK);
+    EXPECT_EQ(constants->GetClipAttributeRange(camera, ZelkClipAttributeGamma, &low, &high, &readOnly), E_INVALIDARG);
+    EXPECT_EQ(
+        constants->GetClipAttributeRange(nobody, ZelkClipAttributeContrast, &low, &high, &readOnly), E_INVALIDARG);
+    EXPECT_EQ(
+        constants->GetClipAttributeRange(nullptr, ZelkClipAttributeContrast, &low, &high, &readOnly), E_INVALIDARG);
+    EXPECT_EQ(
+        constants->GetClipAttributeRange(nobody, ZelkClipAttributeContrast, nullptr, &high, &readOnly), E_POINTER);
+    EXPECT_EQ(constants->GetFrameAttributeRange(camera, ZelkFrameAttributeTint, &low, &high, nullptr), S_OK);
     EXPECT_EQ(low.value.s16, -150);
 
     std::array<VARIANT, 16> names{};
-    EXPECT_EQ(constants->GetClipAttributeList(camera, code("gama"), names.data(), &count, nullptr), S_OK);
+    EXPECT_EQ(constants->GetClipAttributeList(camera, ZelkClipAttributeGamma, names.data(), &count, nullptr), S_OK);
     ASSERT_EQ(count, names.size());
     EXPECT_EQ(cfStringToString(names[15].value.string), "ARRI LogC4");
     for (VARIANT& name : names) VariantClear(&name);
 
     std::array<uint32_t, 64> isos{};
     uint32_t isoCount = isos.size();
-    EXPECT_EQ(constants->GetFrameAttributeList(camera, code("fiso"), nullptr, &count, nullptr), S_OK);
+    EXPECT_EQ(constants->GetFrameAttributeList(camera, ZelkFrameAttributeIso, nullptr, &count, nullptr), S_OK);
     EXPECT_EQ(constants->GetIsoList(camera, 1, isos.data(), &isoCount, &readOnly, 1), S_OK);
     EXPECT_EQ(isoCount, count);
     EXPECT_TRUE(std::is_sorted(isos.begin(), isos.begin() + isoCount));

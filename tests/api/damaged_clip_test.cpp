@@ -12,8 +12,11 @@ namespace {
 
 TEST_F(CodecTest, DamagedClipsGivePicturesOrFailures)
 {
-    constexpr uint32_t scales[] = {code("full"), code("half"), code("qrtr"), code("eith"), code("lluf"), code("htie")};
-    constexpr uint32_t formats[] = {code("rgba"), code("16pl"), code("f32a")};
+    constexpr ZelkResolutionScale scales[] = {ZelkResolutionScaleFull, ZelkResolutionScaleHalf,
+        ZelkResolutionScaleQuarter, ZelkResolutionScaleEighth, ZelkResolutionScaleFullFlipped,
+        ZelkResolutionScaleEighthFlipped};
+    constexpr ZelkResourceFormat formats[] = {
+        ZelkResourceFormatRgba8, ZelkResourceFormatPlanar16, ZelkResourceFormatBgraFloat};
     ClipSettings settings{.frames = 2, .width = 192, .height = 96, .alignment = 64};
     std::vector<Bytes> frames;
     for (uint32_t variant = 0; variant < 4; ++variant) {

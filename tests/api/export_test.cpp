@@ -202,13 +202,15 @@ TEST_F(ExportTest, CarriesTheGivenSettings)
     const auto clip = makeClip({});
     const auto attributes = cloneAttributes(*clip);
     const struct {
-        uint32_t attribute;
+        ZelkClipAttribute attribute;
         Value value;
-    } settings[] = {{code("gama"), Value("Rec.709")}, {code("gamt"), Value("Rec.2020")},
-        {code("csgn"), Value(uint16_t(4))}, {code("hlry"), Value(uint16_t(1))}, {code("gace"), Value(uint16_t(1))},
-        {code("tcon"), Value(1.5f)}, {code("tsat"), Value(2.0f)}, {code("tmid"), Value(0.25f)},
-        {code("thih"), Value(0.75f)}, {code("tsha"), Value(1.25f)}, {code("tblk"), Value(-0.5f)},
-        {code("twit"), Value(1.75f)}, {code("tvbl"), Value(uint16_t(1))}};
+    } settings[] = {{ZelkClipAttributeGamma, Value("Rec.709")}, {ZelkClipAttributeGamut, Value("Rec.2020")},
+        {ZelkClipAttributeColourScience, Value(uint16_t(4))}, {ZelkClipAttributeHighlightRecovery, Value(uint16_t(1))},
+        {ZelkClipAttributeGamutCompression, Value(uint16_t(1))}, {ZelkClipAttributeContrast, Value(1.5f)},
+        {ZelkClipAttributeSaturation, Value(2.0f)}, {ZelkClipAttributeMidpoint, Value(0.25f)},
+        {ZelkClipAttributeHighlights, Value(0.75f)}, {ZelkClipAttributeShadows, Value(1.25f)},
+        {ZelkClipAttributeBlackLevel, Value(-0.5f)}, {ZelkClipAttributeWhiteLevel, Value(1.75f)},
+        {ZelkClipAttributeVideoBlackLevel, Value(uint16_t(1))}};
     for (const auto& [attribute, value] : settings) {
         EXPECT_EQ(attributes->SetClipAttribute(attribute, value), S_OK) << std::hex << attribute;
     }
@@ -216,7 +218,7 @@ TEST_F(ExportTest, CarriesTheGivenSettings)
     IZelkFrameProcessingAttributes* cloned = nullptr;
     ASSERT_EQ(frame->CloneProcessingAttributes(&cloned), S_OK);
     const auto frameAttributes = Ref<IZelkFrameProcessingAttributes>::take(cloned);
-    EXPECT_EQ(frameAttributes->SetFrameAttribute(code("wbkv"), Value(3200u)), S_OK);
+    EXPECT_EQ(frameAttributes->SetFrameAttribute(ZelkFrameAttributeKelvin, Value(3200u)), S_OK);
 
     ASSERT_EQ(exportRange(*clip, 2, 2, attributes.get(), frameAttributes.get()), S_OK);
     const auto copy = openClip(*codec, path);
@@ -227,7 +229,8 @@ TEST_F(ExportTest, CarriesTheGivenSettings)
     }
     ASSERT_EQ(read(*copy, 1), S_OK);
     const auto read = query<IZelkFrameProcessingAttributes>(*frame);
-    EXPECT_EQ(valueFrom([&](VARIANT* out) { return read->GetFrameAttribute(code("wbkv"), out); }), "u32 3200");
+    EXPECT_EQ(
+        valueFrom([&](VARIANT* out) { return read->GetFrameAttribute(ZelkFrameAttributeKelvin, out); }), "u32 3200");
 }
 
 // Whichever 3D LUT was in force becomes the embedded one of the new clip; one that was not is kept, switched off.
@@ -252,24 +255,24 @@ TEST_F(ExportTest, CarriesA3DLut)
                 blobItem("post_3dlut_embedded_data", Bytes(bytes, bytes + 96))};
         const auto clip = makeClip(settings);
         const auto attributes = query<IZelkClipProcessingAttributes>(*clip);
-        const auto set = [&](uint32_t attribute, const Value& value) {
+        const auto set = [&](ZelkClipAttribute attribute, const Value& value) {
             return attributes->SetClipAttribute(attribute, value);
         };
         if (sidecar) {
-            EXPECT_EQ(set(code("scln"), Value("given")), S_FALSE);
-            EXPECT_EQ(set(code("sclt"), Value("Given")), S_FALSE);
-            EXPECT_EQ(set(code("scls"), Value(uint16_t(2))), S_FALSE);
-            EXPECT_EQ(set(code("scld"), Value(cube)), S_OK);
+            EXPECT_EQ(set(ZelkClipAttributeSidecarLutName, Value("given")), S_FALSE);
+            EXPECT_EQ(set(ZelkClipAttributeSidecarLutTitle, Value("Given")), S_FALSE);
+            EXPECT_EQ(set(ZelkClipAttributeSidecarLutSize, Value(uint16_t(2))), S_FALSE);
+            EXPECT_EQ(set(ZelkClipAttributeSidecarLutData, Value(cube)), S_OK);
         }
-        EXPECT_EQ(set(code("lutm"), Value(mode)), S_OK);
+        EXPECT_EQ(set(ZelkClipAttributeLutMode, Value(mode)), S_OK);
         ASSERT_EQ(exportRange(*clip, 0, 1), S_OK);
         const auto copy = query<IZelkClipProcessingAttributes>(*openClip(*codec, path));
-        const auto get = [&](uint32_t attribute) {
+        const auto get = [&](ZelkClipAttribute attribute) {
             return valueFrom([&](VARIANT* value) { return copy->GetClipAttribute(attribute, value); });
         };
-        EXPECT_EQ(get(code("lutm")), expectedMode);
-        EXPECT_EQ(get(code("emln")), expectedName);
-        EXPECT_EQ(get(code("emld")), embedded || sidecar ? describe(Value(cube)) : expectedName);
+        EXPECT_EQ(get(ZelkClipAttributeLutMode), expectedMode);
+        EXPECT_EQ(get(ZelkClipAttributeEmbeddedLutName), expectedName);
+        EXPECT_EQ(get(ZelkClipAttributeEmbeddedLutData), embedded || sidecar ? describe(Value(cube)) : expectedName);
     }
 }
 
@@ -393,20 +396,23 @@ TEST_F(ExportTest, ASourceThatVanishesIsAFailure)
 // Memory that the caller lends, and that runs out for a moment.
 class ScarceMemory final : public Object<IZelkResourceManager> {
 public:
-    HRESULT CreateResource(void*, void*, uint32_t size, uint32_t, uint32_t, void** resource) override
+    HRESULT CreateResource(void*, void*, uint32_t size, ZelkResourceType, ZelkResourceUsage, void** resource) override
     {
         *resource = requests++ == refused ? nullptr : alignedAlloc(size, systemPageSize());
         inUse += *resource != nullptr;
         return *resource ? S_OK : E_OUTOFMEMORY;
     }
-    HRESULT ReleaseResource(void*, void*, void* resource, uint32_t) override
+    HRESULT ReleaseResource(void*, void*, void* resource, ZelkResourceType) override
     {
         --inUse;
         alignedFree(resource);
         return S_OK;
     }
-    HRESULT CopyResource(void*, void*, void*, uint32_t, void*, uint32_t, uint32_t, bool) override { return E_NOTIMPL; }
-    HRESULT GetResourceHostPointer(void*, void*, void*, uint32_t, void**) override { return E_NOTIMPL; }
+    HRESULT CopyResource(void*, void*, void*, ZelkResourceType, void*, ZelkResourceType, uint32_t, bool) override
+    {
+        return E_NOTIMPL;
+    }
+    HRESULT GetResourceHostPointer(void*, void*, void*, ZelkResourceType, void**) override { return E_NOTIMPL; }
 
     std::atomic<int> requests = 0, refused = -1, inUse = 0;
 };

@@ -35,7 +35,7 @@ TEST(Factory, RefusesNullAndUnknownInterfaces)
     const auto factory = Ref<IZelkFactory>::take(CreateCorvantineRawFactoryInstance());
     EXPECT_EQ(factory->CreateCodec(nullptr), E_POINTER);
     EXPECT_EQ(factory->CreatePipelineIterator(0, nullptr), E_POINTER);
-    EXPECT_EQ(factory->CreatePipelineDeviceIterator(code("cpub"), 0, nullptr), E_POINTER);
+    EXPECT_EQ(factory->CreatePipelineDeviceIterator(ZelkPipelineCpu, 0, nullptr), E_POINTER);
     EXPECT_EQ(factory->CreateAnamorphicOverride(nullptr), E_POINTER);
     EXPECT_EQ(factory->QueryInterface(IUnknown::id, nullptr), E_POINTER);
 
@@ -56,10 +56,10 @@ TEST(Factory, ComesAndGoesWhileOtherThreadsAskForIt)
             for (int round = 0; round < 300; ++round) {
                 const auto factory = Ref<IZelkFactory>::take(CreateCorvantineRawFactoryInstance());
                 IZelkPipelineIterator* pipelines = nullptr;
-                uint32_t pipeline = 0;
+                ZelkPipeline pipeline{};
                 ASSERT_EQ(factory->CreatePipelineIterator(0, &pipelines), S_OK);
                 EXPECT_EQ(pipelines->GetPipeline(&pipeline), S_OK);
-                EXPECT_EQ(pipeline, code("cpub"));
+                EXPECT_EQ(pipeline, ZelkPipelineCpu);
                 pipelines->Release();
             }
         });

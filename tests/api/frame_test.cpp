@@ -15,33 +15,36 @@ namespace {
 
 // The caller's own object, which knows no private identifier.
 struct ForeignFrameAttributes final : Object<IZelkFrameProcessingAttributes> {
-    HRESULT GetFrameAttribute(uint32_t, VARIANT*) override { return S_OK; }
-    HRESULT SetFrameAttribute(uint32_t, const VARIANT*) override { return S_OK; }
-    HRESULT GetFrameAttributeRange(uint32_t, VARIANT*, VARIANT*, bool*) override { return S_OK; }
-    HRESULT GetFrameAttributeList(uint32_t, VARIANT*, uint32_t*, bool*) override { return S_OK; }
+    HRESULT GetFrameAttribute(ZelkFrameAttribute, VARIANT*) override { return S_OK; }
+    HRESULT SetFrameAttribute(ZelkFrameAttribute, const VARIANT*) override { return S_OK; }
+    HRESULT GetFrameAttributeRange(ZelkFrameAttribute, VARIANT*, VARIANT*, bool*) override { return S_OK; }
+    HRESULT GetFrameAttributeList(ZelkFrameAttribute, VARIANT*, uint32_t*, bool*) override { return S_OK; }
     HRESULT GetIsoList(uint32_t*, uint32_t*, bool*) override { return S_OK; }
 };
 
 // Refuses one request for memory, and counts what is out.
 struct ScarceMemory final : Object<IZelkResourceManager> {
     explicit ScarceMemory(IZelkFactory& factory)
-        : manager(Ref<IZelkResourceManager>::take(new ZelkResourceManager(code("cpub"), nullptr, factory)))
+        : manager(Ref<IZelkResourceManager>::take(new ZelkResourceManager(ZelkPipelineCpu, nullptr, factory)))
     {
     }
-    HRESULT CreateResource(
-        void* context, void* commandQueue, uint32_t size, uint32_t type, uint32_t usage, void** resource) override
+    HRESULT CreateResource(void* context, void* commandQueue, uint32_t size, ZelkResourceType type,
+        ZelkResourceUsage usage, void** resource) override
     {
         if (requests++ == refusedRequest) return E_OUTOFMEMORY;
         ++out;
         return manager->CreateResource(context, commandQueue, size, type, usage, resource);
     }
-    HRESULT ReleaseResource(void* context, void* commandQueue, void* resource, uint32_t type) override
+    HRESULT ReleaseResource(void* context, void* commandQueue, void* resource, ZelkResourceType type) override
     {
         --out;
         return manager->ReleaseResource(context, commandQueue, resource, type);
     }
-    HRESULT CopyResource(void*, void*, void*, uint32_t, void*, uint32_t, uint32_t, bool) override { return E_NOTIMPL; }
-    HRESULT GetResourceHostPointer(void*, void*, void*, uint32_t, void**) override { return E_NOTIMPL; }
+    HRESULT CopyResource(void*, void*, void*, ZelkResourceType, void*, ZelkResourceType, uint32_t, bool) override
+    {
+        return E_NOTIMPL;
+    }
+    HRESULT GetResourceHostPointer(void*, void*, void*, ZelkResourceType, void**) override { return E_NOTIMPL; }
 
     const Ref<IZelkResourceManager> manager;
     int refusedRequest = 0;
@@ -65,7 +68,8 @@ protected:
     std::vector<uint8_t> pixels()
     {
         void* resource = nullptr;
-        uint32_t width = 0, height = 0, format = 0;
+        uint32_t width = 0, height = 0;
+        ZelkResourceFormat format{};
         image->GetResource(&resource);
         image->GetWidth(&width);
         image->GetHeight(&height);
@@ -77,10 +81,13 @@ protected:
 
 TEST_F(FrameTest, EveryScaleAndFormatGivesAPictureOfItsSize)
 {
-    constexpr uint32_t formats[] = {code("rgba"), code("bgra"), code("16il"), code("16al"), code("16la"), code("16pl"),
-        code("f32s"), code("f32p"), code("f32a")};
-    constexpr uint32_t scales[] = {code("full"), code("half"), code("qrtr"), code("eith"), code("lluf"), code("flah"),
-        code("rtrq"), code("htie"), code("abcd")};
+    constexpr ZelkResourceFormat formats[] = {ZelkResourceFormatRgba8, ZelkResourceFormatBgra8, ZelkResourceFormatRgb16,
+        ZelkResourceFormatRgba16, ZelkResourceFormatBgra16, ZelkResourceFormatPlanar16, ZelkResourceFormatRgbFloat,
+        ZelkResourceFormatPlanarFloat, ZelkResourceFormatBgraFloat};
+    constexpr ZelkResolutionScale scales[] = {ZelkResolutionScaleFull, ZelkResolutionScaleHalf,
+        ZelkResolutionScaleQuarter, ZelkResolutionScaleEighth, ZelkResolutionScaleFullFlipped,
+        ZelkResolutionScaleHalfFlipped, ZelkResolutionScaleQuarterFlipped, ZelkResolutionScaleEighthFlipped,
+        ZelkResolutionScale(code("abcd"))};
     for (const char* name : {"variant0", "variant1", "variant2", "variant3"}) {
         const auto clip = openSample(name);
         ASSERT_EQ(read(*clip, 0), S_OK);
@@ -88,7 +95,8 @@ TEST_F(FrameTest, EveryScaleAndFormatGivesAPictureOfItsSize)
             EXPECT_EQ(frame->SetResolutionScale(scales[i]), S_OK);
             EXPECT_EQ(frame->SetResourceFormat(formats[i]), S_OK);
             ASSERT_EQ(develop(), S_OK) << name << ' ' << i;
-            uint32_t width = 0, height = 0, imageWidth = 0, imageHeight = 0, format = 0;
+            uint32_t width = 0, height = 0, imageWidth = 0, imageHeight = 0;
+            ZelkResourceFormat format{};
             EXPECT_EQ(query<IZelkFrameSizes>(*frame)->GetProcessedResolution(&width, &height), S_OK);
             image->GetWidth(&imageWidth);
             image->GetHeight(&imageHeight);
@@ -106,14 +114,14 @@ TEST_F(FrameTest, ManualDecodersDoTheSameInTwoJobs)
 {
     struct Case {
         const char* clip;
-        uint32_t scale;
+        ZelkResolutionScale scale;
         const char* planes;
     };
     const Case cases[] = {
-        {"variant0", code("full"), "variant0-full-384x216-192x108"},
-        {"variant1", code("full"), "variant1-full-384x216-192x108"},
-        {"variant2", code("half"), "variant2-half-256x144-128x72"},
-        {"variant3", code("half"), "variant3-half-192x108-96x54"},
+        {"variant0", ZelkResolutionScaleFull, "variant0-full-384x216-192x108"},
+        {"variant1", ZelkResolutionScaleFull, "variant1-full-384x216-192x108"},
+        {"variant2", ZelkResolutionScaleHalf, "variant2-half-256x144-128x72"},
+        {"variant3", ZelkResolutionScaleHalf, "variant3-half-192x108-96x54"},
     };
     const auto decoder = query<IZelkManualDecoderCpu>(*codec);
     for (const Case& row : cases) {
@@ -225,7 +233,7 @@ TEST_F(FrameTest, SettingsOfOneJobDoNotTouchTheNext)
     const auto attributes = Ref<IZelkFrameProcessingAttributes>::take(made);
     VARIANT value;
     setVariant(value, 1.5f);
-    EXPECT_EQ(attributes->SetFrameAttribute(code("expo"), &value), S_OK);
+    EXPECT_EQ(attributes->SetFrameAttribute(ZelkFrameAttributeExposure, &value), S_OK);
     ASSERT_EQ(develop(nullptr, attributes.get()), S_OK);
     EXPECT_NE(pixels(), before);
     ASSERT_EQ(develop(), S_OK);
@@ -264,7 +272,7 @@ TEST_F(FrameTest, TakesTheOutputSizeFromTheGivenAttributes)
     ASSERT_EQ(read(*clip, 0), S_OK);
     IZelkAnamorphicOverride* anamorphic = nullptr;
     factory->CreateAnamorphicOverride(&anamorphic);
-    anamorphic->SetOverride(code("2x__"));
+    anamorphic->SetOverride(ZelkAnamorphic200);
     IZelkClip* squeezed = nullptr;
     ASSERT_EQ(clip->CloneWithAnamorphicOverride(anamorphic, &squeezed), S_OK);
     anamorphic->Release();
@@ -351,15 +359,16 @@ TEST_F(FrameTest, ChoicesAreKeptAsTheyWereMade)
 {
     const auto clip = openSample("variant0");
     ASSERT_EQ(read(*clip, 0), S_OK);
-    uint32_t chosen = 0;
+    ZelkResolutionScale chosen{};
     frame->GetResolutionScale(&chosen);
-    EXPECT_EQ(chosen, code("full"));
-    EXPECT_EQ(frame->SetResolutionScale(code("abcd")), S_OK);
+    EXPECT_EQ(chosen, ZelkResolutionScaleFull);
+    EXPECT_EQ(frame->SetResolutionScale(ZelkResolutionScale(code("abcd"))), S_OK);
     frame->GetResolutionScale(&chosen);
-    EXPECT_EQ(chosen, code("abcd"));
-    EXPECT_EQ(frame->SetResourceFormat(code("abgr")), E_INVALIDARG);
-    frame->GetResourceFormat(&chosen);
-    EXPECT_EQ(chosen, code("rgba"));
+    EXPECT_EQ(chosen, ZelkResolutionScale(code("abcd")));
+    EXPECT_EQ(frame->SetResourceFormat(ZelkResourceFormat(code("abgr"))), E_INVALIDARG);
+    ZelkResourceFormat format{};
+    frame->GetResourceFormat(&format);
+    EXPECT_EQ(format, ZelkResourceFormatRgba8);
     EXPECT_EQ(frame->GetResourceFormat(nullptr), E_POINTER);
     EXPECT_EQ(query<IZelkClip>(*frame).get(), clip.get());
 }
@@ -373,10 +382,10 @@ TEST_F(FrameTest, JobsTakeEachChoiceAsAWhole)
     const auto decoder = query<IZelkManualDecoderCpu>(*codec);
     std::jthread chooser([&](std::stop_token stop) {
         while (!stop.stop_requested()) {
-            frame->SetResolutionScale(code("eith"));
-            frame->SetResourceFormat(code("rgba"));
-            frame->SetResolutionScale(code("full"));
-            frame->SetResourceFormat(code("f32a"));
+            frame->SetResolutionScale(ZelkResolutionScaleEighth);
+            frame->SetResourceFormat(ZelkResourceFormatRgba8);
+            frame->SetResolutionScale(ZelkResolutionScaleFull);
+            frame->SetResourceFormat(ZelkResourceFormatBgraFloat);
         }
     });
     for (int i = 0; i < 10000; ++i) {
@@ -394,21 +403,21 @@ TEST_F(FrameTest, JobsTakeEachChoiceAsAWhole)
 TEST_F(FrameTest, ABackEndDevelopsWhatTheProcessorDecoded)
 {
     ASSERT_EQ(decoderPluginManager().setPluginDirectory(std::string(ZELK_BACK_END_FOLDER)), 1);
-    ASSERT_EQ(codec->configuration().SetPipeline(code("metl"), nullptr, nullptr), S_OK);
+    ASSERT_EQ(codec->configuration().SetPipeline(ZelkPipelineMetal, nullptr, nullptr), S_OK);
     const auto clip = openSample("variant1");
     ASSERT_EQ(read(*clip, 0), S_OK);
     for (int i = 0; i < 3; ++i) {
         ASSERT_EQ(develop(), S_OK);
-        uint32_t type = 0;
+        ZelkResourceType type{};
         void* resource = nullptr;
         image->GetResourceType(&type);
         image->GetResource(&resource);
-        EXPECT_EQ(type, code("metb"));
+        EXPECT_EQ(type, ZelkResourceTypeMetal);
         EXPECT_NE(resource, nullptr);
     }
     HRESULT prepared = E_FAIL;
     callback->onPrepare = [&](void*, HRESULT result) { prepared = result; };
-    EXPECT_EQ(codec->PreparePipeline(code("metl"), nullptr, nullptr, nullptr), S_OK);
+    EXPECT_EQ(codec->PreparePipeline(ZelkPipelineMetal, nullptr, nullptr, nullptr), S_OK);
     codec->WaitForJobs();
     EXPECT_EQ(prepared, S_OK);
 }
@@ -417,7 +426,7 @@ TEST_F(FrameTest, ABackEndDevelopsWhatTheProcessorDecoded)
 TEST_F(FrameTest, ABackEndWorksOnResourcesOfTheCaller)
 {
     ASSERT_EQ(decoderPluginManager().setPluginDirectory(std::string(ZELK_BACK_END_FOLDER)), 1);
-    ASSERT_EQ(codec->configuration().SetPipeline(code("metl"), nullptr, nullptr), S_OK);
+    ASSERT_EQ(codec->configuration().SetPipeline(ZelkPipelineMetal, nullptr, nullptr), S_OK);
     const auto clip = openSample("variant1");
     ASSERT_EQ(read(*clip, 0), S_OK);
     const auto decoder = query<IZelkManualDecoderGpu>(*codec);
@@ -427,9 +436,11 @@ TEST_F(FrameTest, ABackEndWorksOnResourcesOfTheCaller)
     IZelkResourceManager* manager = nullptr;
     codec->configuration().GetResourceManager(&manager);
     void *decoded = nullptr, *processed = nullptr, *mapped = nullptr;
-    manager->CreateResource(nullptr, nullptr, state.decodedBufferSize, code("metb"), code("rgwc"), &decoded);
-    manager->CreateResource(nullptr, nullptr, state.processedBufferSize, code("metb"), code("rgwg"), &processed);
-    manager->GetResourceHostPointer(nullptr, nullptr, decoded, code("metb"), &mapped);
+    manager->CreateResource(
+        nullptr, nullptr, state.decodedBufferSize, ZelkResourceTypeMetal, ZelkResourceUsageHostToDevice, &decoded);
+    manager->CreateResource(
+        nullptr, nullptr, state.processedBufferSize, ZelkResourceTypeMetal, ZelkResourceUsageDevice, &processed);
+    manager->GetResourceHostPointer(nullptr, nullptr, decoded, ZelkResourceTypeMetal, &mapped);
     static_cast<uint8_t*>(mapped)[0] = 77;
 
     IZelkJob* job = nullptr;
@@ -440,10 +451,10 @@ TEST_F(FrameTest, ABackEndWorksOnResourcesOfTheCaller)
     void* resource = nullptr;
     image->GetResource(&resource);
     EXPECT_EQ(resource, processed);
-    manager->GetResourceHostPointer(nullptr, nullptr, resource, code("metb"), &mapped);
+    manager->GetResourceHostPointer(nullptr, nullptr, resource, ZelkResourceTypeMetal, &mapped);
     EXPECT_EQ(static_cast<uint8_t*>(mapped)[state.processedBufferSize - 1], 77);
     image = nullptr;
-    for (void* owned : {decoded, processed}) manager->ReleaseResource(nullptr, nullptr, owned, code("metb"));
+    for (void* owned : {decoded, processed}) manager->ReleaseResource(nullptr, nullptr, owned, ZelkResourceTypeMetal);
     manager->Release();
 }
 
@@ -457,7 +468,7 @@ TEST_F(FrameTest, EveryFrameArrivesOnceAndNothingIsLeftBehind)
     std::vector<Ref<IZelkProcessedImage>> kept;
     callback->onRead = [&](IZelkJob*, HRESULT result, IZelkFrame* arrived) {
         IZelkJob* job = nullptr;
-        if (result != S_OK || arrived->SetResolutionScale(code("qrtr")) != S_OK ||
+        if (result != S_OK || arrived->SetResolutionScale(ZelkResolutionScaleQuarter) != S_OK ||
             arrived->CreateDecodeAndProcessJob(nullptr, nullptr, &job) != S_OK) {
             ++failures;
         } else if (reads % 8 == 7) {

@@ -1,4 +1,6 @@
-// What the library exports.
+// What programs that are already built rely on: the exported names and the values of the codes.
+
+#include "corvantine_raw_api.h"
 
 #include <array>
 #include <cstdio>
@@ -21,6 +23,48 @@ TEST(Library, ExportsItsInterfaceAndNothingElse)
         "SafeArrayAccessData", "SafeArrayUnaccessData", "CFStringCreateWithCString", "CFStringCreateCopy",
         "CFStringGetCString", "CFStringGetLength", "CFStringGetMaximumSizeForEncoding", "CFRelease"};
     EXPECT_EQ(exported, expected);
+}
+
+TEST(Library, CodesKeepTheirValues)
+{
+    const auto spell = [](std::initializer_list<uint32_t> codes) {
+        std::string text;
+        for (const uint32_t code : codes)
+            text += {' ', char(code >> 24), char(code >> 16), char(code >> 8), char(code)};
+        return text.substr(1);
+    };
+    EXPECT_EQ(spell({ZelkPipelineCpu, ZelkPipelineMetal, ZelkPipelineCuda, ZelkPipelineOpenCL, ZelkPipelineReference,
+                  ZelkPipelineHalide}),
+        "cpub metl cuda opcl reff hald");
+    EXPECT_EQ(spell({ZelkResourceTypeHost, ZelkResourceTypeMetal, ZelkResourceTypeCuda, ZelkResourceTypeOpenCL,
+                  ZelkResourceTypeReference, ZelkResourceTypeHalide}),
+        "cpub metb cudb oclb refb halb");
+    EXPECT_EQ(spell({ZelkResourceUsageHost, ZelkResourceUsageDevice, ZelkResourceUsageHostToDevice}), "rcwc rgwg rgwc");
+    EXPECT_EQ(spell({ZelkResourceFormatRgba8, ZelkResourceFormatBgra8, ZelkResourceFormatRgb16,
+                  ZelkResourceFormatRgba16, ZelkResourceFormatBgra16, ZelkResourceFormatPlanar16,
+                  ZelkResourceFormatRgbFloat, ZelkResourceFormatPlanarFloat, ZelkResourceFormatBgraFloat}),
+        "rgba bgra 16il 16al 16la 16pl f32s f32p f32a");
+    EXPECT_EQ(spell({ZelkResolutionScaleFull, ZelkResolutionScaleHalf, ZelkResolutionScaleQuarter,
+                  ZelkResolutionScaleEighth, ZelkResolutionScaleFullFlipped, ZelkResolutionScaleHalfFlipped,
+                  ZelkResolutionScaleQuarterFlipped, ZelkResolutionScaleEighthFlipped}),
+        "full half qrtr eith lluf flah rtrq htie");
+    EXPECT_EQ(spell({ZelkAnamorphicDefault, ZelkAnamorphicDisabled, ZelkAnamorphic133, ZelkAnamorphic150,
+                  ZelkAnamorphic166, ZelkAnamorphic180, ZelkAnamorphic200}),
+        "dflt dsbl 133x 15x_ 166x 18x_ 2x__");
+    EXPECT_EQ(
+        spell({ZelkClipAttributeGamma, ZelkClipAttributeGamut, ZelkClipAttributeColourScience,
+            ZelkClipAttributeHighlightRecovery, ZelkClipAttributeGamutCompression, ZelkClipAttributeContrast,
+            ZelkClipAttributeSaturation, ZelkClipAttributeMidpoint, ZelkClipAttributeHighlights,
+            ZelkClipAttributeShadows, ZelkClipAttributeBlackLevel, ZelkClipAttributeWhiteLevel,
+            ZelkClipAttributeVideoBlackLevel, ZelkClipAttributeLutMode, ZelkClipAttributeSidecarLutName,
+            ZelkClipAttributeSidecarLutTitle, ZelkClipAttributeSidecarLutSize, ZelkClipAttributeSidecarLutData,
+            ZelkClipAttributeEmbeddedLutName, ZelkClipAttributeEmbeddedLutTitle, ZelkClipAttributeEmbeddedLutSize,
+            ZelkClipAttributeEmbeddedLutData, ZelkClipAttributeAnalogGain, ZelkClipAttributeAnalogGainIsConstant}),
+        "gama gamt csgn hlry gace tcon tsat tmid thih tsha tblk twit tvbl "
+        "lutm scln sclt scls scld emln emlt emls emld gain agic");
+    EXPECT_EQ(spell({ZelkFrameAttributeKelvin, ZelkFrameAttributeTint, ZelkFrameAttributeExposure,
+                  ZelkFrameAttributeIso, ZelkFrameAttributeAnalogGain}),
+        "wbkv wbtn expo fiso agpf");
 }
 
 } // namespace

@@ -58,7 +58,7 @@ protected:
         IZelkPipelineDeviceIterator* devices = nullptr;
         IZelkPipelineDevice* device = nullptr;
         IZelkOpenGLInteropHelper* made = nullptr;
-        factory->CreatePipelineDeviceIterator(code("cpub"), 0, &devices);
+        factory->CreatePipelineDeviceIterator(ZelkPipelineCpu, 0, &devices);
         devices->CreateDevice(&device);
         devices->Release();
         EXPECT_EQ(device->GetOpenGLInteropHelper(&made), S_OK);
@@ -95,12 +95,14 @@ struct Image final : Object<IZelkProcessedImage> {
     HRESULT GetWidth(uint32_t* out) override { return give(width, out); }
     HRESULT GetHeight(uint32_t* out) override { return give(height, out); }
     HRESULT GetResource(void** out) override { return give<void*>(pixels.data(), out); }
-    HRESULT GetResourceType(uint32_t* out) override { return give(type, out); }
-    HRESULT GetResourceFormat(uint32_t* out) override { return give(format, out); }
+    HRESULT GetResourceType(ZelkResourceType* out) override { return give(type, out); }
+    HRESULT GetResourceFormat(ZelkResourceFormat* out) override { return give(format, out); }
     HRESULT GetResourceSizeBytes(uint32_t* out) override { return give(uint32_t(pixels.size()), out); }
     HRESULT GetResourceContextAndCommandQueue(void**, void**) override { return S_OK; }
 
-    uint32_t width = 3, height = 2, type = code("cpub"), format = code("rgba");
+    uint32_t width = 3, height = 2;
+    ZelkResourceType type = ZelkResourceTypeHost;
+    ZelkResourceFormat format = ZelkResourceFormatRgba8;
     std::vector<uint8_t> pixels;
 };
 
@@ -133,18 +135,18 @@ std::vector<uint8_t> makePixels(const char* channels, bool planar)
 TEST_F(OpenGLTest, EveryFormatArrivesWithTheRightPixels)
 {
     const struct {
-        uint32_t format;
+        ZelkResourceFormat format;
         std::vector<uint8_t> pixels;
     } images[] = {
-        {code("rgba"), makePixels<uint8_t>("rgba", false)},
-        {code("bgra"), makePixels<uint8_t>("bgra", false)},
-        {code("16il"), makePixels<uint16_t>("rgb", false)},
-        {code("16al"), makePixels<uint16_t>("rgba", false)},
-        {code("16la"), makePixels<uint16_t>("bgra", false)},
-        {code("16pl"), makePixels<uint16_t>("rgb", true)},
-        {code("f32s"), makePixels<float>("rgb", false)},
-        {code("f32p"), makePixels<float>("rgb", true)},
-        {code("f32a"), makePixels<float>("bgra", false)},
+        {ZelkResourceFormatRgba8, makePixels<uint8_t>("rgba", false)},
+        {ZelkResourceFormatBgra8, makePixels<uint8_t>("bgra", false)},
+        {ZelkResourceFormatRgb16, makePixels<uint16_t>("rgb", false)},
+        {ZelkResourceFormatRgba16, makePixels<uint16_t>("rgba", false)},
+        {ZelkResourceFormatBgra16, makePixels<uint16_t>("bgra", false)},
+        {ZelkResourceFormatPlanar16, makePixels<uint16_t>("rgb", true)},
+        {ZelkResourceFormatRgbFloat, makePixels<float>("rgb", false)},
+        {ZelkResourceFormatPlanarFloat, makePixels<float>("rgb", true)},
+        {ZelkResourceFormatBgraFloat, makePixels<float>("bgra", false)},
     };
     // The caller's own settings and errors, which must not matter. The settings must stay.
     GLuint buffer = 0;
@@ -179,7 +181,7 @@ TEST_F(OpenGLTest, TwoTexturesTakeTurns)
     EXPECT_NE(textures[0], textures[1]);
     EXPECT_EQ(textures[0], textures[2]);
 
-    image.type = code("metb"); // memory of a device that this texture can't reach
+    image.type = ZelkResourceTypeMetal; // memory of a device that this texture can't reach
     EXPECT_EQ(helper->SetImage(&image, textures.data(), &target), E_FAIL);
     EXPECT_EQ(helper->SetImage(nullptr, textures.data(), &target), E_POINTER);
 }
@@ -207,11 +209,12 @@ TEST_F(OpenGLTest, KnowsItsDeviceAndItsFormat)
     void* found = nullptr;
     EXPECT_EQ(helper->QueryInterface(IID_PipelineDeviceOfHelper, &found), S_OK);
     const auto device = Ref<IZelkPipelineDevice>::take(static_cast<IZelkPipelineDevice*>(found));
-    uint32_t index = 1, format = 0;
+    uint32_t index = 1;
+    ZelkResourceFormat format{};
     EXPECT_EQ(device->GetIndex(&index), S_OK);
     EXPECT_EQ(index, 0u);
     EXPECT_EQ(helper->GetPreferredResourceFormat(&format), S_OK);
-    EXPECT_EQ(format, code("rgba"));
+    EXPECT_EQ(format, ZelkResourceFormatRgba8);
     EXPECT_EQ(helper->QueryInterface(IZelkProcessedImage::id, &found), E_NOINTERFACE);
     EXPECT_EQ(found, nullptr);
 }

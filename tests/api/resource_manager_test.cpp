@@ -15,7 +15,8 @@ namespace {
 
 class ResourceManager : public testing::Test {
 protected:
-    static constexpr uint32_t host = code("cpub"), usage = code("rcwc");
+    static constexpr ZelkResourceType host = ZelkResourceTypeHost;
+    static constexpr ZelkResourceUsage usage = ZelkResourceUsageHost;
 
     void* create(uint32_t size, void* context = nullptr)
     {
@@ -30,7 +31,7 @@ protected:
 
     Ref<IZelkFactory> factory = Ref<IZelkFactory>::take(ZelkFactory::acquire());
     Ref<ZelkResourceManager> manager =
-        Ref<ZelkResourceManager>::take(new ZelkResourceManager(code("cpub"), nullptr, *factory));
+        Ref<ZelkResourceManager>::take(new ZelkResourceManager(ZelkPipelineCpu, nullptr, *factory));
     int contexts[2];
 };
 
@@ -70,18 +71,18 @@ TEST_F(ResourceManager, RefusesWhatItCannotDo)
 {
     void* resource = nullptr;
     EXPECT_EQ(manager->CreateResource(nullptr, nullptr, 10, host, usage, nullptr), E_POINTER);
-    EXPECT_EQ(manager->CreateResource(nullptr, nullptr, 10, code("metb"), usage, &resource), E_INVALIDARG);
+    EXPECT_EQ(manager->CreateResource(nullptr, nullptr, 10, ZelkResourceTypeMetal, usage, &resource), E_INVALIDARG);
     EXPECT_EQ(manager->CreateResource(nullptr, nullptr, 0, host, usage, &resource), E_INVALIDARG);
-    EXPECT_EQ(manager->CreateResource(nullptr, nullptr, 10, host, code("rgwg"), &resource), E_OUTOFMEMORY);
+    EXPECT_EQ(manager->CreateResource(nullptr, nullptr, 10, host, ZelkResourceUsageDevice, &resource), E_OUTOFMEMORY);
     EXPECT_EQ(resource, nullptr);
 
     char source[8] = "pixels", target[8] = {};
-    const auto copy = [&](uint32_t targetType, uint32_t size, bool asynchronous) {
+    const auto copy = [&](ZelkResourceType targetType, uint32_t size, bool asynchronous) {
         return manager->CopyResource(nullptr, nullptr, source, host, target, targetType, size, asynchronous);
     };
     EXPECT_EQ(copy(host, 8, true), E_NOTIMPL);
     EXPECT_EQ(copy(host, 0, false), E_INVALIDARG);
-    EXPECT_EQ(copy(code("metb"), 8, false), E_NOTIMPL);
+    EXPECT_EQ(copy(ZelkResourceTypeMetal, 8, false), E_NOTIMPL);
     EXPECT_EQ(copy(host, 8, false), S_OK);
     EXPECT_STREQ(target, "pixels");
 }
@@ -153,11 +154,11 @@ private:
 
 class DeviceResources : public ResourceManager {
 protected:
-    static constexpr uint32_t device = code("metb");
+    static constexpr ZelkResourceType device = ZelkResourceTypeMetal;
 
     DeviceResources()
     {
-        manager = Ref<ZelkResourceManager>::take(new ZelkResourceManager(code("metl"), &services, *factory));
+        manager = Ref<ZelkResourceManager>::take(new ZelkResourceManager(ZelkPipelineMetal, &services, *factory));
     }
     ~DeviceResources() override
     {
@@ -165,7 +166,7 @@ protected:
         EXPECT_TRUE(services.resources.empty());
     }
 
-    void* createOnDevice(uint32_t size = 4096, uint32_t kind = code("rgwg"))
+    void* createOnDevice(uint32_t size = 4096, ZelkResourceUsage kind = ZelkResourceUsageDevice)
     {
         void* resource = nullptr;
         const HRESULT result = manager->CreateResource(nullptr, nullptr, size, device, kind, &resource);
@@ -185,7 +186,7 @@ TEST_F(DeviceResources, TravelThroughTheBackEnd)
     void* const first = createOnDevice(page);
     void* const second = createOnDevice(page);
     std::memset(source, 7, page);
-    const auto copy = [&](void* from, uint32_t fromType, void* to, uint32_t toType, uint32_t size) {
+    const auto copy = [&](void* from, ZelkResourceType fromType, void* to, ZelkResourceType toType, uint32_t size) {
         return manager->CopyResource(nullptr, nullptr, from, fromType, to, toType, size, false);
     };
     EXPECT_EQ(copy(source, host, first, device, page), S_OK);
@@ -193,9 +194,9 @@ TEST_F(DeviceResources, TravelThroughTheBackEnd)
     EXPECT_EQ(copy(second, device, target, host, page), S_OK);
     EXPECT_EQ(std::memcmp(source, target, page), 0);
     EXPECT_EQ(copy(source, host, first, device, page - 1), E_INVALIDARG); // between the two only whole pages
-    EXPECT_EQ(copy(first, code("cudb"), second, code("cudb"), page), E_INVALIDARG);
+    EXPECT_EQ(copy(first, ZelkResourceTypeCuda, second, ZelkResourceTypeCuda, page), E_INVALIDARG);
 
-    const auto hostPointer = [&](void* resource, uint32_t type) {
+    const auto hostPointer = [&](void* resource, ZelkResourceType type) {
         void* pointer = nullptr;
         EXPECT_EQ(manager->GetResourceHostPointer(nullptr, nullptr, resource, type, &pointer), S_OK);
         return pointer;
@@ -218,7 +219,7 @@ TEST_F(DeviceResources, MakeRoomForEachOther)
     EXPECT_EQ(createOnDevice(), nullptr);
     EXPECT_EQ(releaseOnDevice(resources[1]), S_OK);
     EXPECT_EQ(releaseOnDevice(resources[0]), S_OK);
-    void* const other = createOnDevice(4096, code("rgwc"));
+    void* const other = createOnDevice(4096, ZelkResourceUsageHostToDevice);
     EXPECT_NE(other, nullptr);
     EXPECT_EQ(createOnDevice(), resources[0]); // the one that was released first had to go
     for (void* resource : {resources[0], resources[2], other}) EXPECT_EQ(releaseOnDevice(resource), S_OK);

@@ -13,17 +13,18 @@
 namespace zelk::test {
 namespace {
 
+template <class Attribute>
 struct Setting {
-    uint32_t attribute;
+    Attribute attribute;
     std::variant<const char*, float, uint16_t, uint32_t, int16_t> value;
 };
 
 struct SamplePicture {
     const char* name;
     const char* clip;
-    uint32_t scale;
-    std::vector<Setting> clipSettings;
-    std::vector<Setting> frameSettings;
+    ZelkResolutionScale scale;
+    std::vector<Setting<ZelkClipAttribute>> clipSettings;
+    std::vector<Setting<ZelkFrameAttribute>> frameSettings;
     int largestDifference; // in units of 65535; at most 5 samples of 100 may be more than 2 apart
     uint32_t hash;         // of the samples that come out: the same on every machine
 };
@@ -38,39 +39,47 @@ uint16_t u16(int value)
 }
 
 const SamplePicture samplePictures[] = {
-    {"variant0-full", "variant0", code("full"), {}, {}, 1000, 0x599f5afb},
-    {"variant0-half", "variant0", code("half"), {{code("gama"), "Corvantine Film"}, {code("gamt"), "Rec.2020"}},
-        {{code("expo"), 1.0f}, {code("wbkv"), 4000u}, {code("wbtn"), int16_t{20}}}, 5000, 0xea2c16a3},
-    {"variant0-quarter", "variant0", code("rtrq"),
-        {{code("gama"), "Rec.2100 Hybrid Log Gamma"}, {code("gamt"), "Rec.2020"}, {code("hlry"), u16(1)},
-            {code("gace"), u16(0)}},
+    {"variant0-full", "variant0", ZelkResolutionScaleFull, {}, {}, 1000, 0x599f5afb},
+    {"variant0-half", "variant0", ZelkResolutionScaleHalf,
+        {{ZelkClipAttributeGamma, "Corvantine Film"}, {ZelkClipAttributeGamut, "Rec.2020"}},
+        {{ZelkFrameAttributeExposure, 1.0f}, {ZelkFrameAttributeKelvin, 4000u}, {ZelkFrameAttributeTint, int16_t{20}}},
+        5000, 0xea2c16a3},
+    {"variant0-quarter", "variant0", ZelkResolutionScaleQuarterFlipped,
+        {{ZelkClipAttributeGamma, "Rec.2100 Hybrid Log Gamma"}, {ZelkClipAttributeGamut, "Rec.2020"},
+            {ZelkClipAttributeHighlightRecovery, u16(1)}, {ZelkClipAttributeGamutCompression, u16(0)}},
         {}, 2000, 0xe0c65bff},
-    {"variant1-full", "variant1", code("full"), {}, {}, 2, 0xd682515b},
-    {"variant1-half", "variant1", code("flah"),
-        {{code("gama"), "Corvantine Custom"}, {code("tcon"), 1.3f}, {code("tsat"), 0.6f}, {code("tmid"), 0.45f},
-            {code("thih"), 0.8f}, {code("tsha"), 1.2f}, {code("tvbl"), u16(1)}},
+    {"variant1-full", "variant1", ZelkResolutionScaleFull, {}, {}, 2, 0xd682515b},
+    {"variant1-half", "variant1", ZelkResolutionScaleHalfFlipped,
+        {{ZelkClipAttributeGamma, "Corvantine Custom"}, {ZelkClipAttributeContrast, 1.3f},
+            {ZelkClipAttributeSaturation, 0.6f}, {ZelkClipAttributeMidpoint, 0.45f},
+            {ZelkClipAttributeHighlights, 0.8f}, {ZelkClipAttributeShadows, 1.2f},
+            {ZelkClipAttributeVideoBlackLevel, u16(1)}},
         {}, 2000, 0x877d2443},
-    {"variant1-quarter", "variant1", code("qrtr"),
-        {{code("gama"), "Rec.709"}, {code("gamt"), "Rec.709"}, {code("gace"), u16(0)}}, {{code("expo"), -1.0f}}, 1000,
-        0x44cfb3c5},
-    {"variant2-full", "variant2", code("full"), {}, {}, 2, 0xe7879058},
-    {"variant2-half", "variant2", code("half"),
-        {{code("gama"), "ACEScct"}, {code("gamt"), "ACES AP1"}, {code("csgn"), u16(5)}, {code("hlry"), u16(1)}}, {}, 2,
-        0x99cb0600},
-    {"variant2-quarter", "variant2", code("rtrq"),
-        {{code("gama"), "Corvantine Extended Video"}, {code("gamt"), "DCI-P3 D65"}}, {{code("expo"), 0.5f}}, 2000,
-        0x41c0e052},
-    {"variant3-full", "variant3", code("full"), {}, {}, 60, 0x0dde5656},
-    {"variant3-half", "variant3", code("flah"),
-        {{code("gama"), "Linear"}, {code("gamt"), "Corvantine"}, {code("gace"), u16(0)}}, {}, 200, 0xaa53b3cc},
-    {"variant3-quarter", "variant3", code("qrtr"), {{code("gama"), "Rec.709"}},
-        {{code("wbkv"), 4000u}, {code("wbtn"), int16_t{-20}}}, 400, 0xeea61da6},
+    {"variant1-quarter", "variant1", ZelkResolutionScaleQuarter,
+        {{ZelkClipAttributeGamma, "Rec.709"}, {ZelkClipAttributeGamut, "Rec.709"},
+            {ZelkClipAttributeGamutCompression, u16(0)}},
+        {{ZelkFrameAttributeExposure, -1.0f}}, 1000, 0x44cfb3c5},
+    {"variant2-full", "variant2", ZelkResolutionScaleFull, {}, {}, 2, 0xe7879058},
+    {"variant2-half", "variant2", ZelkResolutionScaleHalf,
+        {{ZelkClipAttributeGamma, "ACEScct"}, {ZelkClipAttributeGamut, "ACES AP1"},
+            {ZelkClipAttributeColourScience, u16(5)}, {ZelkClipAttributeHighlightRecovery, u16(1)}},
+        {}, 2, 0x99cb0600},
+    {"variant2-quarter", "variant2", ZelkResolutionScaleQuarterFlipped,
+        {{ZelkClipAttributeGamma, "Corvantine Extended Video"}, {ZelkClipAttributeGamut, "DCI-P3 D65"}},
+        {{ZelkFrameAttributeExposure, 0.5f}}, 2000, 0x41c0e052},
+    {"variant3-full", "variant3", ZelkResolutionScaleFull, {}, {}, 60, 0x0dde5656},
+    {"variant3-half", "variant3", ZelkResolutionScaleHalfFlipped,
+        {{ZelkClipAttributeGamma, "Linear"}, {ZelkClipAttributeGamut, "Corvantine"},
+            {ZelkClipAttributeGamutCompression, u16(0)}},
+        {}, 200, 0xaa53b3cc},
+    {"variant3-quarter", "variant3", ZelkResolutionScaleQuarter, {{ZelkClipAttributeGamma, "Rec.709"}},
+        {{ZelkFrameAttributeKelvin, 4000u}, {ZelkFrameAttributeTint, int16_t{-20}}}, 400, 0xeea61da6},
 };
 
-template <class Attributes, class Set>
-void apply(const std::vector<Setting>& settings, Attributes& attributes, Set set)
+template <class Settings, class Attributes, class Set>
+void apply(const Settings& settings, Attributes& attributes, Set set)
 {
-    for (const Setting& setting : settings) {
+    for (const auto& setting : settings) {
         VARIANT value;
         std::visit(
             [&](auto plain) {
@@ -125,7 +134,7 @@ protected:
             apply(sample.clipSettings, *clipAttributes, &IZelkClipProcessingAttributes::SetClipAttribute);
             apply(sample.frameSettings, *frameAttributes, &IZelkFrameProcessingAttributes::SetFrameAttribute);
             frame->SetResolutionScale(sample.scale);
-            frame->SetResourceFormat(code("16il"));
+            frame->SetResourceFormat(ZelkResourceFormatRgb16);
             ASSERT_EQ(frame->CreateDecodeAndProcessJob(clipAttributes.get(), frameAttributes.get(), &job), S_OK);
             EXPECT_EQ(job->Submit(), S_OK);
             job->Release();

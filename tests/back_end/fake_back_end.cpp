@@ -112,7 +112,7 @@ public:
     void unmapResource(void*, void*, void*, void*, uint32_t) override {}
     void* getResourceHostPointer(void* resource) override { return bytesOf(resource); }
     void reserved18() override {}
-    uint32_t getPreferredTextureFormat() override { return code("bgra"); }
+    uint32_t getPreferredTextureFormat() override { return ZelkResourceFormatBgra8; }
     TextureResource* createTextureResource(void*, void*, uint32_t, uint32_t, uint32_t) override { return nullptr; }
     DecoderPipeline* createDecodePipeline() override { return new Pipeline; }
 

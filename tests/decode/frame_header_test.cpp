@@ -172,21 +172,22 @@ TEST(BufferSizes, HoldEverythingThatIsWritten)
         {{.version = 2}, toCoefficientPlanes, 3, 2 * 192 * blocks},
     };
     for (const auto& [stored, jobFlags, scaleIndex, bytes] : cases) {
-        const auto sizes = computeBufferSizes(*convert(stored), 960, 540, jobFlags, scaleIndex, code("16pl"));
+        const auto sizes =
+            computeBufferSizes(*convert(stored), 960, 540, jobFlags, scaleIndex, ZelkResourceFormatPlanar16);
         ASSERT_TRUE(sizes);
         EXPECT_EQ(sizes->decoded % systemPageSize(), 0u);
         EXPECT_GE(sizes->decoded, bytes);
         EXPECT_LT(sizes->decoded, bytes + systemPageSize());
         EXPECT_EQ(sizes->processed >= 960u * 540 * 6, jobFlags != toRecords);
     }
-    EXPECT_EQ(computeBufferSizes(*convert({}), 960, 540, 7, 0, code("16pl"))->processed, 0u);
+    EXPECT_EQ(computeBufferSizes(*convert({}), 960, 540, 7, 0, ZelkResourceFormatPlanar16)->processed, 0u);
 
     const auto huge = convert({.change = [](Bytes& bytes) {
         put16(bytes, 12, 65535);
         put16(bytes, 14, 65535);
     }});
-    EXPECT_FALSE(computeBufferSizes(*huge, 0, 0, toPlanes, 0, 0));
-    EXPECT_FALSE(computeBufferSizes(*convert({}), 65535, 65535, toPlanes, 0, code("f32a")));
+    EXPECT_FALSE(computeBufferSizes(*huge, 0, 0, toPlanes, 0, {}));
+    EXPECT_FALSE(computeBufferSizes(*convert({}), 65535, 65535, toPlanes, 0, ZelkResourceFormatBgraFloat));
 }
 
 TEST(Dequantisation, ScalesTheStepsWithTheQuality)

@@ -105,7 +105,7 @@ struct Job {
         request.frameHeader = &header;
         request.scaledGeometry = &crop;
         request.buffers.bitstream.pointer = bitstream.data();
-        request.resourceFormat = code("rgba");
+        request.resourceFormat = ZelkResourceFormatRgba8;
         request.scaleIndex = geometry.scaleIndex;
         request.anamorphicMode = settings.anamorphicMode;
         request.boundaryFilterEnabled = 1;
@@ -397,7 +397,7 @@ TEST(FrameJob, RefusesWhatCannotBeDecoded)
                 job.request.buffers.lutBuffer.pointer = &job;
             }},
         {"3D LUT data without a size", [](Job& job) { job.request.buffers.lutBuffer.pointer = &job; }},
-        {"unknown format", [](Job& job) { job.request.resourceFormat = code("abcd"); }},
+        {"unknown format", [](Job& job) { job.request.resourceFormat = ZelkResourceFormat(code("abcd")); }},
         {"crop at the left", [](Job& job) { job.crop.x = 0; }},
         {"crop at the top", [](Job& job) { job.crop.y = 0; }},
         {"crop at the right", [](Job& job) { job.crop.width = job.header.width - job.crop.x; }},

@@ -29,12 +29,15 @@ TEST_F(OutputParamsCache, SharesABlockAmongEqualFrames)
     EXPECT_EQ(acquire(1), first);
     EXPECT_NE(acquire(2), first);
     const OutputRequest before = request;
-    for (uint32_t OutputRequest::*field : {&OutputRequest::scaleIndex, &OutputRequest::resourceFormat,
-             &OutputRequest::lutSize, &OutputRequest::anamorphicMode, &OutputRequest::planeRows}) {
+    for (uint32_t OutputRequest::*field : {&OutputRequest::scaleIndex, &OutputRequest::lutSize,
+             &OutputRequest::anamorphicMode, &OutputRequest::planeRows}) {
         request = before;
         ++(request.*field);
         EXPECT_NE(acquire(1), first);
     }
+    request = before;
+    request.resourceFormat = ZelkResourceFormatBgra8;
+    EXPECT_NE(acquire(1), first);
 }
 
 TEST_F(OutputParamsCache, NeverRefillsABlockInUse)

@@ -93,7 +93,7 @@ TEST(CpuBackEnd, OffersOneInstructionSetAndNoDeviceMemory)
     EXPECT_EQ(queue, nullptr);
     char memory[8192];
     EXPECT_EQ(services.mapResource(nullptr, nullptr, memory, 1, 4096, 3), memory + 4096);
-    EXPECT_EQ(services.allocateResource(nullptr, nullptr, 4096, code("rcwc")), nullptr);
+    EXPECT_EQ(services.allocateResource(nullptr, nullptr, 4096, ZelkResourceUsageHost), nullptr);
     EXPECT_FALSE(services.copyHostToDevice(nullptr, nullptr, memory, 1, memory, 0, true));
     EXPECT_EQ(services.createDecodePipeline(), nullptr);
 }

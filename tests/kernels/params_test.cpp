@@ -123,30 +123,31 @@ TEST_F(OutputKernelParamsTest, OutputCurveHasTheTypeThatTheKernelReads)
     processing->outputLut[0] = 0.5f;
     processing->outputLut[1] = 1.5f;
     processing->outputLut[2] = NAN;
-    const auto entries = [&]<class Entry>(Entry, const char(&format)[5], uint32_t lutSize) {
-        request.resourceFormat = code(format);
+    const auto entries = [&]<class Entry>(Entry, ZelkResourceFormat format, uint32_t lutSize) {
+        request.resourceFormat = format;
         request.lutSize = lutSize;
         std::array<Entry, 3> first;
         std::memcpy(first.data(), fill().outputLut.data(), sizeof first);
         return first;
     };
-    EXPECT_EQ(entries(uint8_t{}, "bgra", 0), (std::array<uint8_t, 3>{128, 255, 0}));
-    EXPECT_EQ(entries(uint16_t{}, "16pl", 0), (std::array<uint16_t, 3>{32768, 65535, 0}));
-    EXPECT_EQ(entries(float{}, "f32a", 0)[1], 1.5f);
-    EXPECT_EQ(entries(float{}, "bgra", 33)[1], 1.5f);
+    EXPECT_EQ(entries(uint8_t{}, ZelkResourceFormatBgra8, 0), (std::array<uint8_t, 3>{128, 255, 0}));
+    EXPECT_EQ(entries(uint16_t{}, ZelkResourceFormatPlanar16, 0), (std::array<uint16_t, 3>{32768, 65535, 0}));
+    EXPECT_EQ(entries(float{}, ZelkResourceFormatBgraFloat, 0)[1], 1.5f);
+    EXPECT_EQ(entries(float{}, ZelkResourceFormatBgra8, 33)[1], 1.5f);
     processing->saturation = 0.7f;
-    EXPECT_EQ(entries(float{}, "16pl", 0)[1], 1.5f);
+    EXPECT_EQ(entries(float{}, ZelkResourceFormatPlanar16, 0)[1], 1.5f);
 }
 
 TEST_F(OutputKernelParamsTest, SelectsTheKernel)
 {
-    EXPECT_EQ(selectOutputKernel(0, code("rgba"), 1, *params, false, 0), ThreePlaneKernels[0]);
-    EXPECT_EQ(selectOutputKernel(0, code("f32a"), 0, *params, true, 0), ThreePlaneKernels[(4 + 64) * 9 + 8]);
-    EXPECT_EQ(selectOutputKernel(3, code("16il"), 2, *params, false, 33), CellPlaneKernels[8 * 9 + 2]);
-    EXPECT_EQ(selectOutputKernel(0, code("abcd"), 1, *params, false, 0), nullptr);
+    EXPECT_EQ(selectOutputKernel(0, ZelkResourceFormatRgba8, 1, *params, false, 0), ThreePlaneKernels[0]);
+    EXPECT_EQ(
+        selectOutputKernel(0, ZelkResourceFormatBgraFloat, 0, *params, true, 0), ThreePlaneKernels[(4 + 64) * 9 + 8]);
+    EXPECT_EQ(selectOutputKernel(3, ZelkResourceFormatRgb16, 2, *params, false, 33), CellPlaneKernels[8 * 9 + 2]);
+    EXPECT_EQ(selectOutputKernel(0, ZelkResourceFormat(code("abcd")), 1, *params, false, 0), nullptr);
     params->highlightRecovery = params->gamutCompression = params->chromaRollOff = 1;
     params->saturationFactor = -0.1f;
-    EXPECT_EQ(selectOutputKernel(1, code("f32a"), 0, *params, true, 33), CellPlaneKernels[1151]);
+    EXPECT_EQ(selectOutputKernel(1, ZelkResourceFormatBgraFloat, 0, *params, true, 33), CellPlaneKernels[1151]);
 }
 
 } // namespace

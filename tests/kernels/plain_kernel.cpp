@@ -219,15 +219,15 @@ void store(const Options& options, const Values& values, size_t place, size_t pl
         for (Sample sample : samples) put(index++, sample);
     };
     switch (outputFormats[options.format].code) {
-    case code("rgba"):
-    case code("16al"):
+    case ZelkResourceFormatRgba8:
+    case ZelkResourceFormatRgba16:
         return pixel({red, green, blue, opaque});
-    case code("bgra"):
-    case code("16la"):
-    case code("f32a"):
+    case ZelkResourceFormatBgra8:
+    case ZelkResourceFormatBgra16:
+    case ZelkResourceFormatBgraFloat:
         return pixel({blue, green, red, opaque});
-    case code("16il"):
-    case code("f32s"):
+    case ZelkResourceFormatRgb16:
+    case ZelkResourceFormatRgbFloat:
         return pixel({red, green, blue});
     default:
         put(place, red), put(place + planeSize, green), put(place + 2 * planeSize, blue);

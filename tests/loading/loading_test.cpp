@@ -193,7 +193,7 @@ TEST_F(LoadingTest, GoesOnceAPreparationHasEnded)
 {
     load();
     makeCodec();
-    EXPECT_EQ(codec->PreparePipeline(code("cpub"), nullptr, nullptr, nullptr), S_OK);
+    EXPECT_EQ(codec->PreparePipeline(ZelkPipelineCpu, nullptr, nullptr, nullptr), S_OK);
     codec->WaitForJobs();
     EXPECT_EQ(codec.release()->Release(), 0u);
     EXPECT_EQ(factory.release()->Release(), 0u);
@@ -210,7 +210,7 @@ TEST_F(LoadingTest, StaysAsLongAsAThreadNeedsIt)
     };
     load();
     makeCodec();
-    EXPECT_EQ(codec->PreparePipeline(code("cpub"), nullptr, nullptr, nullptr), S_OK);
+    EXPECT_EQ(codec->PreparePipeline(ZelkPipelineCpu, nullptr, nullptr, nullptr), S_OK);
     called.get_future().wait();
     codec.reset(); // the preparation holds the codec, and that the factory
     factory.reset();

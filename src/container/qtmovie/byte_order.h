@@ -13,6 +13,8 @@
 
 namespace CVNQTMovie {
 
+using zelk::code;
+
 template <std::integral Integer>
 constexpr Integer swapBigEndian(Integer value)
 {

@@ -85,19 +85,28 @@ auto& oneOf(List& list)
     return list[below(std::size(list))];
 }
 
-constexpr uint32_t clipAttributes[] = {code("gama"), code("gamt"), code("csgn"), code("hlry"), code("gace"),
-    code("tcon"), code("tsat"), code("tmid"), code("thih"), code("tsha"), code("tblk"), code("twit"), code("tvbl"),
-    code("lutm"), code("scln"), code("sclt"), code("scls"), code("scld"), code("emld"), code("gain"), code("none")};
-constexpr uint32_t frameAttributes[] = {
-    code("wbkv"), code("wbtn"), code("expo"), code("fiso"), code("agpf"), code("none")};
-constexpr uint32_t anamorphicRatios[] = {
-    code("133x"), code("15x_"), code("166x"), code("18x_"), code("2x__"), code("dsbl"), code("dflt"), code("none")};
-constexpr uint32_t scales[] = {
-    code("full"), code("half"), code("qrtr"), code("eith"), code("lluf"), code("flah"), code("rtrq"), code("htie")};
+constexpr ZelkClipAttribute clipAttributes[] = {ZelkClipAttributeGamma, ZelkClipAttributeGamut,
+    ZelkClipAttributeColourScience, ZelkClipAttributeHighlightRecovery, ZelkClipAttributeGamutCompression,
+    ZelkClipAttributeContrast, ZelkClipAttributeSaturation, ZelkClipAttributeMidpoint, ZelkClipAttributeHighlights,
+    ZelkClipAttributeShadows, ZelkClipAttributeBlackLevel, ZelkClipAttributeWhiteLevel,
+    ZelkClipAttributeVideoBlackLevel, ZelkClipAttributeLutMode, ZelkClipAttributeSidecarLutName,
+    ZelkClipAttributeSidecarLutTitle, ZelkClipAttributeSidecarLutSize, ZelkClipAttributeSidecarLutData,
+    ZelkClipAttributeEmbeddedLutData, ZelkClipAttributeAnalogGain, ZelkClipAttribute(zelk::code("none"))};
+constexpr ZelkFrameAttribute frameAttributes[] = {ZelkFrameAttributeKelvin, ZelkFrameAttributeTint,
+    ZelkFrameAttributeExposure, ZelkFrameAttributeIso, ZelkFrameAttributeAnalogGain,
+    ZelkFrameAttribute(zelk::code("none"))};
+constexpr ZelkAnamorphic anamorphicRatios[] = {ZelkAnamorphic133, ZelkAnamorphic150, ZelkAnamorphic166,
+    ZelkAnamorphic180, ZelkAnamorphic200, ZelkAnamorphicDisabled, ZelkAnamorphicDefault,
+    ZelkAnamorphic(zelk::code("none"))};
+constexpr ZelkResolutionScale scales[] = {ZelkResolutionScaleFull, ZelkResolutionScaleHalf, ZelkResolutionScaleQuarter,
+    ZelkResolutionScaleEighth, ZelkResolutionScaleFullFlipped, ZelkResolutionScaleHalfFlipped,
+    ZelkResolutionScaleQuarterFlipped, ZelkResolutionScaleEighthFlipped};
 constexpr struct {
-    uint32_t format, bytesPerPixel;
-} formats[] = {{code("rgba"), 4}, {code("bgra"), 4}, {code("16il"), 6}, {code("16al"), 8}, {code("16la"), 8},
-    {code("16pl"), 6}, {code("f32s"), 12}, {code("f32p"), 12}, {code("f32a"), 16}};
+    ZelkResourceFormat format;
+    uint32_t bytesPerPixel;
+} formats[] = {{ZelkResourceFormatRgba8, 4}, {ZelkResourceFormatBgra8, 4}, {ZelkResourceFormatRgb16, 6},
+    {ZelkResourceFormatRgba16, 8}, {ZelkResourceFormatBgra16, 8}, {ZelkResourceFormatPlanar16, 6},
+    {ZelkResourceFormatRgbFloat, 12}, {ZelkResourceFormatPlanarFloat, 12}, {ZelkResourceFormatBgraFloat, 16}};
 
 Value someValue()
 {
@@ -230,21 +239,24 @@ public:
     HRESULT QueryInterface(REFIID, void**) override { return E_NOINTERFACE; }
     uint32_t AddRef() override { return 1; }
     uint32_t Release() override { return 1; }
-    HRESULT CreateResource(void*, void*, uint32_t size, uint32_t, uint32_t, void** resource) override
+    HRESULT CreateResource(void*, void*, uint32_t size, ZelkResourceType, ZelkResourceUsage, void** resource) override
     {
         if (oneIn(50)) return E_OUTOFMEMORY;
         *resource = makeBuffer(size).release();
         ++inUse;
         return S_OK;
     }
-    HRESULT ReleaseResource(void*, void*, void* resource, uint32_t) override
+    HRESULT ReleaseResource(void*, void*, void* resource, ZelkResourceType) override
     {
         --inUse;
         std::free(resource);
         return S_OK;
     }
-    HRESULT CopyResource(void*, void*, void*, uint32_t, void*, uint32_t, uint32_t, bool) override { return E_NOTIMPL; }
-    HRESULT GetResourceHostPointer(void*, void*, void*, uint32_t, void**) override { return E_NOTIMPL; }
+    HRESULT CopyResource(void*, void*, void*, ZelkResourceType, void*, ZelkResourceType, uint32_t, bool) override
+    {
+        return E_NOTIMPL;
+    }
+    HRESULT GetResourceHostPointer(void*, void*, void*, ZelkResourceType, void**) override { return E_NOTIMPL; }
 
     std::atomic<int> inUse = 0;
 };
@@ -262,19 +274,19 @@ Look makeLook(IZelkClip& clip, IZelkFrame& frame, size_t number)
     Look look;
     expect(clip.CloneProcessingAttributes(into(look.clip)));
     expect(frame.CloneProcessingAttributes(into(look.frame)));
-    const auto set = [&](uint32_t attribute, const Value& value, HRESULT result = S_OK) {
+    const auto set = [&](ZelkClipAttribute attribute, const Value& value, HRESULT result = S_OK) {
         expect(look.clip->SetClipAttribute(attribute, value), {result});
     };
-    set(code("gama"), Value(gammas[number]));
-    set(code("gace"), Value(uint16_t(number % 2)));
-    expect(look.frame->SetFrameAttribute(code("expo"), Value(0.5f * float(number))));
+    set(ZelkClipAttributeGamma, Value(gammas[number]));
+    set(ZelkClipAttributeGamutCompression, Value(uint16_t(number % 2)));
+    expect(look.frame->SetFrameAttribute(ZelkFrameAttributeExposure, Value(0.5f * float(number))));
     if (number != 0) return look;
     std::vector<float> cube(24);
     for (size_t i = 0; i < cube.size(); ++i) cube[i] = float(i % 5) / 4;
-    set(code("scln"), Value("cube"), S_FALSE);
-    set(code("scls"), Value(uint16_t{2}), S_FALSE);
-    set(code("scld"), Value(cube));
-    set(code("lutm"), Value("Sidecar"));
+    set(ZelkClipAttributeSidecarLutName, Value("cube"), S_FALSE);
+    set(ZelkClipAttributeSidecarLutSize, Value(uint16_t{2}), S_FALSE);
+    set(ZelkClipAttributeSidecarLutData, Value(cube));
+    set(ZelkClipAttributeLutMode, Value("Sidecar"));
     return look;
 }
 
@@ -284,7 +296,8 @@ using KnownPictures =
 
 void checkPicture(IZelkProcessedImage& image, std::atomic<size_t>* known)
 {
-    uint32_t width = 0, height = 0, format = 0, size = 0;
+    uint32_t width = 0, height = 0, size = 0;
+    ZelkResourceFormat format{};
     void* pixels = nullptr;
     expect(image.GetWidth(&width));
     expect(image.GetHeight(&height));
@@ -540,7 +553,8 @@ private:
         const auto picked = clips.pick();
         if (!picked) return;
         const auto& [clip, source] = *picked;
-        uint32_t width = 0, height = 0, count = 0, scale = 0;
+        uint32_t width = 0, height = 0, count = 0;
+        ZelkResolutionScale scale{};
         uint64_t frameCount = 0;
         float rate = 0;
         bool dropFrame = false;
@@ -602,7 +616,7 @@ private:
         constexpr const char* keys[] = {"reel_name", "scene", "safe_area", "anamorphic", "anamorphic_enable",
             "rotation", "viewing_gamma", "tone_curve_contrast", "post_3dlut_sidecar_data", "camera_type", "none"};
         const auto settings = as<IZelkClipProcessingAttributes>(**clip);
-        const auto set = [&](uint32_t attribute, const Value& value) {
+        const auto set = [&](ZelkClipAttribute attribute, const Value& value) {
             expect(settings->SetClipAttribute(attribute, value), {S_OK, S_FALSE, E_INVALIDARG, E_FAIL});
         };
         set(oneOf(clipAttributes), someValue());
@@ -611,11 +625,11 @@ private:
         expect((*clip)->SetMetadata(key, someValue()), {S_OK, S_FALSE, E_INVALIDARG, E_FAIL});
         expect((*clip)->GetMetadata(key, &value), {S_OK, E_INVALIDARG});
         if (!oneIn(4)) return;
-        set(code("scln"), Value("cube"));
-        set(code("sclt"), Value("cube"));
-        set(code("scls"), Value(uint16_t{2}));
-        set(code("scld"), Value(std::vector<float>(24, 0.5f)));
-        set(code("lutm"), Value("Sidecar"));
+        set(ZelkClipAttributeSidecarLutName, Value("cube"));
+        set(ZelkClipAttributeSidecarLutTitle, Value("cube"));
+        set(ZelkClipAttributeSidecarLutSize, Value(uint16_t{2}));
+        set(ZelkClipAttributeSidecarLutData, Value(std::vector<float>(24, 0.5f)));
+        set(ZelkClipAttributeLutMode, Value("Sidecar"));
     }
 
     void changeSidecar()
@@ -770,13 +784,13 @@ private:
     {
         Owned<IZelkPipelineDeviceIterator> devices;
         Owned<IZelkPipelineDevice> device;
-        expect(factory->CreatePipelineDeviceIterator(code("cpub"), 0, into(devices)));
+        expect(factory->CreatePipelineDeviceIterator(ZelkPipelineCpu, 0, into(devices)));
         expect(devices->CreateDevice(into(device)));
         Fate& fate = newFate(sources[0]);
         IZelkCodec& codec = *oneOf(codecs);
         expect(codec.SetCallback(this));
         const HRESULT result = oneIn(2) ? codec.PreparePipelineForDevice(device.get(), &fate)
-                                        : codec.PreparePipeline(code("cpub"), nullptr, nullptr, &fate);
+                                        : codec.PreparePipeline(ZelkPipelineCpu, nullptr, nullptr, &fate);
         expect(result, {S_OK, S_FALSE});
         if (result == S_OK) ++fate.submitted;
     }
@@ -795,7 +809,7 @@ private:
         expect(codec->SetCallback(this));
         const Source& source = oneOf(sources);
         if (!source.answers(codec->OpenClip(Text(source.path), into(clip)))) return;
-        expect(configuration->SetPipeline(code("cpub"), nullptr, nullptr), {E_FAIL});
+        expect(configuration->SetPipeline(ZelkPipelineCpu, nullptr, nullptr), {E_FAIL});
         for (uint32_t count = below(20); count != 0; --count) {
             Owned<IZelkJob> job;
             if (clip->CreateReadJob(0, into(job)) == S_OK) start(std::move(job), newFate(source));
@@ -817,7 +831,7 @@ private:
         const auto decoder = as<IZelkManualDecoderCpu>(codec);
         expect(decoder->CreateProcessJob(nullptr, nullptr, nullptr, nullptr, nullptr), {E_POINTER});
         if (const auto frame = frames.pick()) {
-            expect((*frame)->SetResourceFormat(0), {E_INVALIDARG});
+            expect((*frame)->SetResourceFormat({}), {E_INVALIDARG});
             expect((*frame)->CreateDecodeAndProcessJob(nullptr, nullptr, nullptr), {E_POINTER});
             expect((*frame)->GetMetadata(Text("none"), nullptr), {E_POINTER});
             expect(decoder->FillDecodeState(frame->object.get(), nullptr, nullptr, &number, 4), {E_INVALIDARG});
