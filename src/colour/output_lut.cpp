@@ -116,28 +116,10 @@ struct LinearRamp {
     double operator()(int32_t entry) const { return scale * (headroom * entry - blackLevel); }
 };
 
-// Curves bend so little over a few entries that most can be interpolated between calculated ones. Where they bend
-// more, at black and where their pieces meet, each entry is calculated.
 template <class Function>
 void sampleCurve(std::span<float, outputLutSize> lut, const LinearRamp& ramp, const Function& curve)
 {
-    constexpr int spacing = 32;
-    constexpr double tolerance = 5e-7;
-    const auto at = [&](int entry) { return curve(ramp(entry)); };
-    std::array<double, 4> nodes = {at(-spacing), at(0), at(spacing), 0};
-    for (int first = 0; first < int(lut.size()); first += spacing) {
-        nodes[3] = at(first + 2 * spacing);
-        // The cubic through the four nodes, with t from 0 to 1 between the inner two.
-        const double linear = nodes[2] - nodes[0] / 3 - nodes[1] / 2 - nodes[3] / 6;
-        const double quadratic = (nodes[0] + nodes[2]) / 2 - nodes[1];
-        const double cubic = (nodes[3] - nodes[0]) / 6 + (nodes[1] - nodes[2]) / 2;
-        const auto interpolate = [&](double t) { return nodes[1] + t * (linear + t * (quadratic + t * cubic)); };
-        const double middle = at(first + spacing / 2);
-        const bool smooth = std::fabs(interpolate(0.5) - middle) <= tolerance * std::max(1.0, std::fabs(middle));
-        for (int i = 0; i < spacing; ++i)
-            lut[first + i] = float(smooth ? interpolate(i / double{spacing}) : at(first + i));
-        std::shift_left(nodes.begin(), nodes.end(), 1);
-    }
+    for (size_t i = 0; i < lut.size(); ++i) lut[i] = float(curve(ramp(int32_t(i))));
 }
 
 // The constants of generation 5, with the same meaning as in FilmCurve but for linear values and natural logarithms.

@@ -75,11 +75,27 @@ TEST_F(ProcessingParametersTest, AreBuiltForEveryCameraGammaAndGamut)
     }
 }
 
-// Every entry of every output curve that a camera can have.
+// Compares every entry of the output table with the definition of the key's gamma.
+testing::AssertionResult holdsCurve(const ProcessingParameters& parameters, const ColourScienceData& data,
+    const ProcessingKey& key, int headroom, uint32_t iso)
+{
+    const double scale = std::exp2(double(key.exposure)) * 0.18 * iso / data.isoLevels[0].iso /
+                         (data.isoLevels[0].middleGreyCode - data.outputBlackLevel);
+    const bool videoRange = key.gamma >= 1 && key.gamma <= 3 && parameters.saturation != 1;
+    const auto curve = reference::gammaCurve(data, key, iso);
+    for (size_t i = 0; i < outputLutSize; ++i) {
+        double expected = curve(scale * (headroom * double(i) - data.outputBlackLevel));
+        if (videoRange) expected = (16 + 219 * expected) / 255;
+        if (std::fabs(parameters.outputLut[i] - expected) <= 1e-5 * std::max(1.0, std::fabs(expected))) continue;
+        return testing::AssertionFailure()
+               << gammaNames[key.gamma] << " of generation " << data.version << " at " << key.exposure
+               << " stops, entry " << i << ": " << parameters.outputLut[i] << " for " << expected;
+    }
+    return testing::AssertionSuccess();
+}
+
 TEST_F(ProcessingParametersTest, HoldExactCurves)
 {
-    // Where the published pieces of a curve don't meet, one entry may take the other piece.
-    const std::set<uint32_t> curvesWithJumps = {1, 7, 12, 14};
     std::set<const ColourScienceData*> seen;
     for (const Camera& camera : allCameras()) {
         const ColourScienceData& data = *camera.record->data;
@@ -93,23 +109,29 @@ TEST_F(ProcessingParametersTest, HoldExactCurves)
             key.videoBlackLevel = seen.size() / 4 % 2;
             ASSERT_TRUE(build(key));
             const int headroom = parameters->highlightRecoveryActive ? 8 : 1;
-            const double scale = std::exp2(key.exposure) * 0.18 * level.iso / data.isoLevels[0].iso /
-                                 (data.isoLevels[0].middleGreyCode - data.outputBlackLevel);
-            const bool videoRange = key.gamma >= 1 && key.gamma <= 3 && parameters->saturation != 1;
-            const auto curve = reference::gammaCurve(data, key, level.iso);
-            int jumps = 0;
-            for (size_t i = 0; i < outputLutSize; ++i) {
-                double expected = curve(scale * (headroom * double(i) - data.outputBlackLevel));
-                if (videoRange) expected = (16 + 219 * expected) / 255;
-                const double error =
-                    std::fabs(parameters->outputLut[i] - expected) / std::max(1.0, std::fabs(expected));
-                if (error <= 1e-5 || (curvesWithJumps.count(key.gamma) && error < 1e-3 && ++jumps == 1)) continue;
-                FAIL() << "model " << key.cameraModelId << " generation " << data.version << ' '
-                       << gammaNames[key.gamma] << " entry " << i << ": " << parameters->outputLut[i] << " for "
-                       << expected;
-            }
+            ASSERT_TRUE(holdsCurve(*parameters, data, key, headroom, level.iso)) << "model " << key.cameraModelId;
         }
     }
+}
+
+// These three decide which entries lie at black and where the pieces of a curve meet.
+TEST_F(ProcessingParametersTest, HoldExactCurvesAtAnyExposureBlackLevelAndHeadroom)
+{
+    ColourScienceData data = *findCameraCalibration(5, 1, 5).record->data;
+    constexpr uint32_t iso = 400;
+    ProcessingKey key;
+    key.toneCurve = someToneCurve;
+    parameters->saturation = 1;
+    for (int32_t black : {0, 128, 512})
+        for (int headroom : {1, 8})
+            for (float exposure : {-5.0f, -2.46f, 0.0f, 1.37f, 5.0f})
+                for (key.gamma = 0; key.gamma < gammaNames.size(); ++key.gamma) {
+                    data.outputBlackLevel = black;
+                    key.exposure = exposure;
+                    ASSERT_TRUE(buildOutputLut(*parameters, data, key, headroom, iso));
+                    EXPECT_TRUE(holdsCurve(*parameters, data, key, headroom, iso))
+                        << "black " << black << ", headroom " << headroom;
+                }
 }
 
 TEST(FilmCurve, FitsTheCamerasInputs)
