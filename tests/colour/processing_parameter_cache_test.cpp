@@ -56,7 +56,13 @@ TEST(ProcessingParameterCache, SharesBlocksBetweenEqualKeys)
     };
     const Case cases[] = {
         {"tone value, video", 2, [](ProcessingKey& key) { key.toneCurve.shadows = 2; }, true},
-        {"tone value, custom", 3, [](ProcessingKey& key) { key.toneCurve.shadows = 2; }, false},
+        {"contrast", 3, [](ProcessingKey& key) { key.toneCurve.contrast = 1; }, false},
+        {"saturation", 3, [](ProcessingKey& key) { key.toneCurve.saturation = 1; }, false},
+        {"midpoint", 3, [](ProcessingKey& key) { key.toneCurve.midpoint = 1; }, false},
+        {"highlights", 3, [](ProcessingKey& key) { key.toneCurve.highlights = 1; }, false},
+        {"shadows", 3, [](ProcessingKey& key) { key.toneCurve.shadows = 1; }, false},
+        {"black level", 3, [](ProcessingKey& key) { key.toneCurve.blackLevel = 1; }, false},
+        {"white level", 3, [](ProcessingKey& key) { key.toneCurve.whiteLevel = 1; }, false},
         {"video black, video", 2, [](ProcessingKey& key) { key.videoBlackLevel = 1; }, true},
         {"video black, custom", 3, [](ProcessingKey& key) { key.videoBlackLevel = 1; }, false},
         {"negative zero", 4, [](ProcessingKey& key) { key.exposure = -0.0f; }, true},
@@ -64,6 +70,17 @@ TEST(ProcessingParameterCache, SharesBlocksBetweenEqualKeys)
         {"gamut compression", 4, [](ProcessingKey& key) { key.gamutCompression = 0; }, false},
         {"highlight recovery", 4, [](ProcessingKey& key) { key.highlightRecovery = 1; }, false},
         {"tint", 4, [](ProcessingKey& key) { key.whiteBalanceTint = 1; }, false},
+        {"camera", 4, [](ProcessingKey& key) { key.cameraModelId = 7; }, false},
+        {"calibration variant", 4, [](ProcessingKey& key) { key.calibrationVariant = 2; }, false},
+        {"kelvin", 4, [](ProcessingKey& key) { key.whiteBalanceKelvin = 3200; }, false},
+        {"gamut", 4, [](ProcessingKey& key) { key.gamut = 1; }, false},
+        {"gamma", 4, [](ProcessingKey& key) { key.gamma = 5; }, false},
+        {"generation", 4, [](ProcessingKey& key) { key.colourScienceGeneration = 5; }, false},
+        {"tint as shot", 4, [](ProcessingKey& key) { key.asShotTint = 1; }, false},
+        {"kelvin as shot", 4, [](ProcessingKey& key) { key.asShotKelvin = 3200; }, false},
+        {"ISO", 4, [](ProcessingKey& key) { key.iso = 800; }, false},
+        {"analog gain", 4, [](ProcessingKey& key) { key.analogGain = 2; }, false},
+        {"reserved bytes", 3, [](ProcessingKey& key) { key.reserved = 1; }, true},
     };
     for (const Case& c : cases) {
         ProcessingKey key = makeKey(2, 0);
