@@ -14,17 +14,30 @@ namespace {
 
 using Triplet = std::array<float, 3>;
 
-// Characters that begin no number are passed over, and so is what follows a number up to the next blank.
+bool isLetter(char c)
+{
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+
+// Characters that begin no number are passed over, and so is what follows a number up to the next blank. The words
+// for infinity and NaN are numbers, but not inside other words.
 bool readTriplet(std::string_view line, Triplet& triplet)
 {
     size_t count = 0;
-    for (size_t start = 0; (start = line.find_first_of("0123456789-.ein", start)) != line.npos; ++count) {
-        if (count == triplet.size()) return false;
-        const auto [end, error] =
-            fast_float::from_chars(line.data() + start, line.data() + line.size(), triplet[count]);
-        if (error != std::errc()) return false;
-        start = line.find_first_of(" \t", size_t(end - line.data()));
-        if (start == line.npos) start = line.size();
+    for (size_t start = 0; (start = line.find_first_of("0123456789-.einIN", start)) != line.npos;) {
+        float number = 0;
+        const auto [last, error] = fast_float::from_chars(line.data() + start, line.data() + line.size(), number);
+        const size_t end = size_t(last - line.data());
+        const bool isWord = isLetter(line[start]) && line[start] != 'e';
+        const bool touchesLetter =
+            (start > 0 && isLetter(line[start - 1])) || (end < line.size() && isLetter(line[end]));
+        if (isWord && (error != std::errc() || touchesLetter)) {
+            ++start;
+            continue;
+        }
+        if (error != std::errc() || count == triplet.size()) return false;
+        triplet[count++] = number;
+        start = line.find_first_of(" \t", end);
     }
     return count == triplet.size();
 }

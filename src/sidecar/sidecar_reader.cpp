@@ -28,7 +28,8 @@ bool addNumber(std::string& data, std::string_view text)
     Number number{};
     if constexpr (std::is_floating_point_v<Number>) {
         fast_float::from_chars(text.data(), end, number);
-        if (!std::isfinite(number)) return false;
+        const bool isZero = text.find_first_of("123456789") >= text.find_first_of("eE");
+        if (!std::isnormal(number) && !isZero) return false;
     } else {
         int64_t wide = 0;
         if (std::from_chars(text.data(), end, wide).ec != std::errc() || !std::in_range<Number>(wide)) return false;
@@ -38,8 +39,10 @@ bool addNumber(std::string& data, std::string_view text)
     return true;
 }
 
+using NumberReader = bool (*)(std::string& data, std::string_view text);
+
 // Null for types that are no single numbers.
-auto numberReader(ZelkMetadataType type) -> bool (*)(std::string& data, std::string_view text)
+NumberReader numberReader(ZelkMetadataType type)
 {
     switch (type) {
     case U16:
@@ -55,9 +58,10 @@ auto numberReader(ZelkMetadataType type) -> bool (*)(std::string& data, std::str
     }
 }
 
-ZelkMetadataType elementType(ZelkMetadataType type)
+// Null for types that are no pairs. The integers of a pair are read as signed ones.
+NumberReader elementReader(ZelkMetadataType type)
 {
-    return type == U32Pair ? U32 : type == FloatPair ? Float : None;
+    return type == U32Pair ? addNumber<int32_t> : type == FloatPair ? addNumber<float> : nullptr;
 }
 
 bool isScalar(JsonToken token)
@@ -168,6 +172,7 @@ bool ZelkSidecarReader::readMember(JsonToken token)
 
 bool ZelkSidecarReader::readTimeline(JsonToken token)
 {
+    if (token == JsonToken::EndMap) return close(); // the value was a boolean, which the parser passes over
     return token == JsonToken::StartMap ? become(&ZelkSidecarReader::readTimelineMember) : refuse(token);
 }
 
@@ -221,7 +226,7 @@ bool ZelkSidecarReader::readPair(JsonToken token)
         if (pair.isNull) return true; // its bad number has been reported
         return pairCount == 2 ? store(std::move(pair), refused) : warn(refused);
     }
-    const auto read = numberReader(elementType(valueType()));
+    const auto read = elementReader(valueType());
     if (token != JsonToken::Number || !read || ++pairCount > 2) return refuse(token);
     if (read(pair.data, lexer.text())) return true;
     pair.isNull = true;
@@ -231,6 +236,7 @@ bool ZelkSidecarReader::readPair(JsonToken token)
 // A value that nobody reads may be a scalar, an array of scalars, or an object of both.
 bool ZelkSidecarReader::skipValue(JsonToken token)
 {
+    if (token == JsonToken::EndMap) return close(); // after a boolean, as in readTimeline
     return token == JsonToken::StartMap ? become(&ZelkSidecarReader::skipMember) : skipMemberValue(token);
 }
 

@@ -48,6 +48,9 @@ TEST(SidecarReader, TakesWhatItKnows)
              {"{\"white_balance_tint\": {\"01:00:00:00\": -15}, \"aperture\": {\"01:00:00:01\": \"f/2.8\"}}",
                  "{\"aperture\":{\"01:00:00:01\":\"f/2.8\"},\"white_balance_tint\":{\"01:00:00:00\":-15}}", ""},
              {"{\"iso\": {}, \"iso\": {\"01:00:00:00\": 200}}", "{\"iso\":{\"01:00:00:00\":200}}", ""},
+             {"{\"safe_area\": [0.0e-50, 2e-38]}", "{\"safe_area\":[0.000000,0.000000]}", ""},
+             {"{\"scene\": \"1\", \"locked\": false}", "{\"scene\":\"1\"}", "warning1 locked\n"},
+             {"{\"scene\": \"1\", \"iso\": true}", "{\"scene\":\"1\"}", ""},
          }) {
         const Reading reading = read(text);
         EXPECT_EQ(reading.status, ZelkSidecarReadStatus::Success) << text;
@@ -68,8 +71,11 @@ TEST(SidecarReader, PassesOverWhatItCannotUse)
              {"\"anamorphic_enable\": 2", "warning1 2\n"},
              {"\"anamorphic_enable\": 99999999999999999999", "warning1 99999999999999999999\n"},
              {"\"tone_curve_contrast\": 1e99", "warning1 1e99\n"},
+             {"\"exposure\": {\"01:00:00:00\": -0.01E-38}", "warning1 -0.01E-38\n"},
+             {"\"sensor_rate\": {\"01:00:00:00\": [2147483648, 1]}", "warning1 2147483648\n"},
              {"\"rotation\": \"Left\"", "warning1 Left\n"},
              {"\"safe_area\": [1e99, 2]", "warning1 1e99\n"},
+             {"\"safe_area\": [2, 1e-50]", "warning1 1e-50\n"},
              {"\"safe_area\": [1]", "warning1 PARSE FAILURE\n"},
              {"\"safe_area\": null", ""},
              {"\"reel_name\": \"A\", \"scene\": []", "warning1 PARSE FAILURE\n"},
@@ -99,6 +105,7 @@ TEST(SidecarReader, StopsWithTheCause)
              {"{\"scene\": true, \"take\": \"1\"}", "error1 take\n"},
              {"{\"scene\": true}", "error1 }\n"},
              {"{\"colour\": false, \"take\": \"1\"}", "warning1 colour\nerror1 take\n"},
+             {"{\"colour\": {\"a\": true}}", "warning1 colour\nerror1 }\n"},
              {"{\"scene\": \"1\", \"scene\": \"1\"}", ""},
              {"{\"scene\": null, \"scene\": \"1\"}", ""},
              {"{\"scene\": \"a\\\"b\"}", "warning1 a\"b\n"},
@@ -112,6 +119,7 @@ TEST(SidecarReader, StopsWithTheCause)
              {"{\"colour\": [[]]}", "warning1 colour\nerror1 [\n"},
              {"{\"camera_id\": \"1\"}", ""},
              {"{\"internal_nd\": {\"01:00:00:00\": 1}}", ""},
+             {"{\"sensor_rate\": {\"01:00:00:00\": [2147483647, -1]}}", ""},
              {"{}\n\n{}", ""},
          }) {
         const Reading reading = read(text);
@@ -190,6 +198,20 @@ TEST(SidecarReader, TakesALutOrNothingOfIt)
         EXPECT_EQ(reading.status, ZelkSidecarReadStatus::Success) << text;
         EXPECT_EQ(reading.values, "{\"take\":\"1\"}");
         EXPECT_EQ(reading.reports, "");
+    }
+}
+
+TEST(SidecarReader, TellsNumbersFromWordsInALut)
+{
+    for (const auto& [line, numbers] : std::initializer_list<std::pair<std::string, std::string>>{
+             {"0 0 1 origin", "0.0000000.0000001.000000"},
+             {"in 0 info nano 0 Conan x1", "0.0000000.0000001.000000"},
+             {"inf -inf nan", "inf-infnan"},
+             {"Infinity NaN, 1", "infnan1.000000"},
+             {"0 0 1 inf", ""},
+         }) {
+        const std::string values = read(lut('"' + line + '"', "1")).values;
+        EXPECT_TRUE(values.ends_with(numbers.empty() ? "{}" : '"' + numbers + "\"}")) << line << ": " << values;
     }
 }
 
