@@ -443,6 +443,7 @@ struct IZelkClip : IUnknown {
     // Whether a sidecar file was read.
     virtual HRESULT GetSidecarFileAttached(bool*) = 0;
     // Writes all changes into the file beside the clip. E_FAIL: it can't be written, and the old one is as it was.
+    // Processes take turns: it waits for an advisory lock (flock) on the clip's folder, where one can be had.
     virtual HRESULT SaveSidecarFile() = 0;
     // Reads the file again and forgets changes that were not saved.
     virtual HRESULT ReloadSidecarFile() = 0;

@@ -3,6 +3,7 @@
 #include "sidecar/sidecar_file.h"
 
 #include "container/qtmovie/movie_file.h"
+#include "platform/folder_lock.h"
 #include "sidecar/sidecar_reader.h"
 #include "sidecar/sidecar_writer.h"
 
@@ -77,7 +78,9 @@ bool ZelkSidecarFile::load()
 
 bool ZelkSidecarFile::save() const
 {
-    // A clip may be open twice, and both would write the same new file.
+    // All who save a clip write the same new file. Where folders can't be locked, the threads of a process still
+    // take turns.
+    const FolderLock folderLock(path);
     static std::mutex oneAtATime;
     const std::lock_guard lock(oneAtATime);
     const std::string newPath = path + ".new";

@@ -6,15 +6,29 @@
 #include "test_clip.h"
 
 #include <array>
+#include <cerrno>
 #include <clocale>
 #include <cmath>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <gtest/gtest.h>
 #include <locale>
-#include <thread>
+#include <sys/file.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
 #include <vector>
+
+static bool hasLocks = true;
+
+// Takes the place of the system's, to play a file system without locks.
+extern "C" int flock(int descriptor, int operation) noexcept
+{
+    if (hasLocks) return int(syscall(SYS_flock, descriptor, operation));
+    errno = ENOLCK;
+    return -1;
+}
 
 namespace zelk::test {
 namespace {
@@ -291,16 +305,44 @@ TEST_F(SidecarFile, ReplacesTheOldOneOrLeavesIt)
     EXPECT_TRUE(std::filesystem::exists(path + "/x"));
 }
 
-TEST_F(SidecarFile, IsAlwaysWholeWhileOthersSaveIt)
-{
-    const auto saveOften = [&] {
+class SharedSidecarFile : public SidecarFile {
+protected:
+    ~SharedSidecarFile() override { hasLocks = true; }
+
+    // Whether every save succeeded and left a whole file.
+    bool saveOften() const
+    {
         ZelkSidecarFile sidecar((folder / "clip.zelk").string(), testClip(), nullptr);
-        EXPECT_TRUE(sidecar.setClipValue(Key::Scene, MetadataEntry(std::string(4000, 'x'))));
-        for (int i = 0; i < 200; ++i) EXPECT_TRUE(sidecar.save());
-    };
-    saveOften();
-    const std::jthread first(saveOften), second(saveOften);
-    for (int i = 0; i < 200; ++i) EXPECT_EQ(written().size(), 4000 + std::strlen("{\n\t\"scene\": \"\"\n}"));
+        const std::string scene(4000, 'x');
+        sidecar.setClipValue(Key::Scene, MetadataEntry(scene));
+        for (int i = 0; i < 100; ++i)
+            if (!sidecar.save() || written() != "{\n\t\"scene\": \"" + scene + "\"\n}") return false;
+        return true;
+    }
+};
+
+TEST_F(SharedSidecarFile, IsAlwaysWholeWhileOtherProcessesSaveIt)
+{
+    std::array<pid_t, 2> others;
+    for (pid_t& other : others)
+        if ((other = fork()) == 0) _exit(saveOften() ? 0 : 1);
+    EXPECT_TRUE(saveOften());
+    for (pid_t other : others) {
+        int status = -1;
+        EXPECT_EQ(waitpid(other, &status, 0), other);
+        EXPECT_EQ(status, 0);
+    }
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / ""), {}), 1);
+}
+
+TEST_F(SharedSidecarFile, IsAlwaysWholeWhileOtherThreadsSaveItWithOrWithoutLocks)
+{
+    for (bool locks : {true, false}) {
+        hasLocks = locks;
+        std::array<std::future<bool>, 3> savers;
+        for (auto& saver : savers) saver = std::async(std::launch::async, [&] { return saveOften(); });
+        for (auto& saver : savers) EXPECT_TRUE(saver.get()) << locks;
+    }
 }
 
 } // namespace
