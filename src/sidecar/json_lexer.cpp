@@ -5,10 +5,8 @@
 #include <algorithm>
 #include <bit>
 #include <cctype>
-#include <cerrno>
 #include <charconv>
 #include <new>
-#include <system_error>
 
 namespace zelk {
 namespace {
@@ -61,9 +59,7 @@ int JsonLexer::peek()
 {
     if (position == chunkSize) {
         chunkOffset += chunkSize;
-        input.read(chunk.data(), chunk.size());
-        if (input.bad()) throw std::system_error(EIO, std::system_category());
-        chunkSize = size_t(input.gcount());
+        chunkSize = size_t(input.sgetn(chunk.data(), chunk.size()));
         position = 0;
     }
     atEnd = chunkSize == 0;

@@ -4,7 +4,7 @@
 
 #include <array>
 #include <cstdint>
-#include <istream>
+#include <streambuf>
 #include <string>
 #include <string_view>
 
@@ -34,10 +34,10 @@ class JsonLexer {
 public:
     static constexpr size_t longestToken = 65536;
 
-    explicit JsonLexer(std::istream& input) : input(input) {}
+    explicit JsonLexer(std::streambuf& input) : input(input) {}
 
     // With skipString, a string is passed over and may hold anything but a quote. Throws std::bad_alloc at a token
-    // that is too long and std::system_error when the input can't be read.
+    // that is too long; what the input throws passes through.
     JsonToken next(bool skipString = false);
 
     const std::string& text() const { return tokenText; } // of the last number, or the last string decoded
@@ -61,7 +61,7 @@ private:
     JsonToken readString();
     bool readEscape();
 
-    std::istream& input;
+    std::streambuf& input;
     std::array<char, 65536> chunk;
     size_t chunkSize = 0;
     size_t position = 0; // in the chunk

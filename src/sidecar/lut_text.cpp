@@ -6,6 +6,7 @@
 #include <charconv>
 #include <cstring>
 #include <fast_float/fast_float.h>
+#include <istream>
 #include <string_view>
 #include <vector>
 
@@ -60,13 +61,15 @@ void appendTriplet(std::string& text, const float* triplet, int decimals)
     }
 }
 
-std::string readLutTriplets(std::istream& input, uint64_t size)
+std::string readLutTriplets(std::streambuf& input, uint64_t size)
 {
+    std::istream stream(&input);
+    stream.exceptions(std::ios::badbit);
     // Only lines that are there take memory, whatever the size claims.
     std::vector<Triplet> lines;
     std::string line;
     for (bool isLast = false; lines.size() < size * size * size;) {
-        if (isLast || !std::getline(input, line)) return {};
+        if (isLast || !std::getline(stream, line)) return {};
         const size_t quote = line.find('"');
         isLast = quote != line.npos;
         if (!readTriplet(std::string_view(line).substr(0, quote), lines.emplace_back())) return {};

@@ -3,7 +3,7 @@
 #pragma once
 
 #include <cstdint>
-#include <istream>
+#include <streambuf>
 #include <string>
 
 namespace zelk {
@@ -23,7 +23,7 @@ void appendNumber(std::string& text, float number, int decimals);
 void appendTriplet(std::string& text, const float* triplet, int decimals);
 
 // The bytes of the triplets in memory, from lines that end at a quote or with the input. Empty unless there are
-// size^3 lines of three numbers.
-std::string readLutTriplets(std::istream& input, uint64_t size);
+// size^3 lines of three numbers. What the input throws passes through.
+std::string readLutTriplets(std::streambuf& input, uint64_t size);
 
 } // namespace zelk

@@ -4,12 +4,12 @@
 
 #include "container/qtmovie/movie_file.h"
 #include "platform/folder_lock.h"
+#include "platform/input_file.h"
 #include "sidecar/sidecar_reader.h"
 #include "sidecar/sidecar_writer.h"
 
 #include <cmath>
 #include <cstdio>
-#include <fstream>
 #include <iterator>
 #include <mutex>
 #include <system_error>
@@ -68,9 +68,10 @@ bool ZelkSidecarFile::load()
     cache = {};
     if (!clip.calibration.found) return false;
 
-    std::ifstream file(path, std::ios::binary);
+    InputFile file(path);
     ZelkSidecarCache values;
-    readStatus = file ? readSidecar(file, path, clip, errorDelegate, values) : ZelkSidecarReadStatus::FileFailure;
+    readStatus =
+        file.isOpen() ? readSidecar(file, path, clip, errorDelegate, values) : ZelkSidecarReadStatus::FileFailure;
     if (readStatus != ZelkSidecarReadStatus::Success) return false;
     cache = std::move(values);
     return true;

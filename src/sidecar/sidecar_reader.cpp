@@ -72,7 +72,7 @@ bool isScalar(JsonToken token)
 
 class ZelkSidecarReader {
 public:
-    ZelkSidecarReader(std::istream& input, std::string_view path, const ZelkSidecarClip& clip,
+    ZelkSidecarReader(std::streambuf& input, std::string_view path, const ZelkSidecarClip& clip,
         ZelkSidecarErrorDelegate* errorDelegate, ZelkSidecarCache& cache)
         : lexer(input), path(path), clip(clip), errorDelegate(errorDelegate), cache(cache)
     {
@@ -138,8 +138,6 @@ ZelkSidecarReadStatus ZelkSidecarReader::parse()
                 break;
             }
         }
-    } catch (const std::system_error&) {
-        if (errorDelegate) errorDelegate->reportError(path, 0, "READ FAILURE");
     } catch (const std::bad_alloc&) {
         fail("ALLOCATION FAILURE");
     }
@@ -302,15 +300,14 @@ bool ZelkSidecarReader::refuse(JsonToken token)
     return fail(token == JsonToken::Null ? "null" : lexer.text());
 }
 
-// Without its numbers, whatever the cause, nothing of the LUT is kept; the other values are.
-void loadLut(std::istream& input, uint64_t offset, ZelkSidecarCache& cache)
+// Without its numbers, or memory for them, nothing of the LUT is kept; the other values are.
+void loadLut(std::streambuf& input, uint64_t offset, ZelkSidecarCache& cache)
 {
     using Key = ZelkMetadataKey;
     const auto size = cache.clipValues.find(Key::Post3DLutSidecarSize);
     std::string triplets;
     if (offset != 0 && size != cache.clipValues.end()) {
-        input.clear();
-        input.seekg(std::streamoff(offset));
+        input.pubseekpos(std::streamoff(offset));
         try {
             triplets = readLutTriplets(input, size->second.as<uint16_t>());
         } catch (const std::bad_alloc&) {
@@ -327,13 +324,18 @@ void loadLut(std::istream& input, uint64_t offset, ZelkSidecarCache& cache)
 
 } // namespace
 
-ZelkSidecarReadStatus readSidecar(std::istream& input, std::string_view path, const ZelkSidecarClip& clip,
+ZelkSidecarReadStatus readSidecar(std::streambuf& input, std::string_view path, const ZelkSidecarClip& clip,
     ZelkSidecarErrorDelegate* errorDelegate, ZelkSidecarCache& cache)
 {
     ZelkSidecarReader reader(input, path, clip, errorDelegate, cache);
-    const ZelkSidecarReadStatus status = reader.parse();
-    if (status == ZelkSidecarReadStatus::Success) loadLut(input, reader.lutOffset(), cache);
-    return status;
+    try {
+        const ZelkSidecarReadStatus status = reader.parse();
+        if (status == ZelkSidecarReadStatus::Success) loadLut(input, reader.lutOffset(), cache);
+        return status;
+    } catch (const std::system_error&) {
+        if (errorDelegate) errorDelegate->reportError(path, 0, "READ FAILURE");
+        return ZelkSidecarReadStatus::ParseFailure;
+    }
 }
 
 } // namespace zelk

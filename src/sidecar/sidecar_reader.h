@@ -4,13 +4,14 @@
 
 #include "sidecar/sidecar_file.h"
 
-#include <istream>
+#include <streambuf>
 #include <string_view>
 
 namespace zelk {
 
 // Fills an empty cache; what it holds after a failure is of no use. Problems are reported under the path.
-ZelkSidecarReadStatus readSidecar(std::istream& input, std::string_view path, const ZelkSidecarClip& clip,
+// An input that can't be read throws std::system_error, as InputFile does.
+ZelkSidecarReadStatus readSidecar(std::streambuf& input, std::string_view path, const ZelkSidecarClip& clip,
     ZelkSidecarErrorDelegate* errorDelegate, ZelkSidecarCache& cache);
 
 } // namespace zelk

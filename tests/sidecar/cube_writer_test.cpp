@@ -65,6 +65,7 @@ TEST_F(CubeWriter, ReportsAFailedWrite)
     EXPECT_FALSE(writeCubeLut("", "", triplets, 33));
     EXPECT_FALSE(writeCubeLut(folder / "missing/look.cube", "", triplets, 33));
     EXPECT_FALSE(writeCubeLut("/dev/full", "", triplets, 33));
+    EXPECT_FALSE(writeCubeLut("/dev/full", "", std::vector<float>(3), 1)); // shows only when the file is closed
 }
 
 // Exchanges red and blue, so that a wrong order of the lines shows.

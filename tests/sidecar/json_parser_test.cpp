@@ -11,7 +11,7 @@ namespace {
 // One word for each event; a key that begins with "skip" asks for the next string to be passed over.
 std::string events(const std::string& text)
 {
-    std::istringstream input(text);
+    std::stringbuf input(text);
     JsonLexer lexer(input);
     JsonParser parser(lexer);
     std::string trace;

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 #include <sstream>
+#include <system_error>
 
 namespace zelk::test {
 namespace {
@@ -19,7 +20,7 @@ struct Reading {
 
 Reading read(const std::string& text, const ZelkSidecarClip& clip = testClip())
 {
-    std::istringstream input(text);
+    std::stringbuf input(text);
     Reports reports;
     ZelkSidecarCache cache;
     const ZelkSidecarReadStatus status = readSidecar(input, "clip.sidecar", clip, &reports, cache);
@@ -215,6 +216,29 @@ TEST(SidecarReader, TellsNumbersFromWordsInALut)
     }
 }
 
+// The numbers of a LUT are read after all else, by going back to them.
+TEST(SidecarReader, ReportsAReadErrorInALut)
+{
+    struct FailsAfterASeek : std::stringbuf {
+        using std::stringbuf::stringbuf;
+        pos_type seekpos(pos_type position, std::ios::openmode) override
+        {
+            hasSought = true;
+            return position;
+        }
+        int_type underflow() override
+        {
+            if (hasSought) throw std::system_error(EIO, std::system_category());
+            return std::stringbuf::underflow();
+        }
+        bool hasSought = false;
+    } input(lut("\"0 0 0\"", "1"));
+    Reports reports;
+    ZelkSidecarCache cache;
+    EXPECT_EQ(readSidecar(input, "", testClip(), &reports, cache), ZelkSidecarReadStatus::ParseFailure);
+    EXPECT_EQ(reports.text, "error0 READ FAILURE\n");
+}
+
 TEST(SidecarReader, SurvivesDeepNesting)
 {
     std::string text;
@@ -269,7 +293,7 @@ TEST(SidecarReader, SurvivesDamage)
             }
         }
         const auto rewrite = [](const std::string& document) -> std::string {
-            std::istringstream input(document);
+            std::stringbuf input(document);
             ZelkSidecarCache cache;
             const bool success = readSidecar(input, "", testClip(), nullptr, cache) == ZelkSidecarReadStatus::Success;
             return success ? writeSidecar(cache, testClip()) : "";
