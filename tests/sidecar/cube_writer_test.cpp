@@ -1,5 +1,6 @@
 // .cube files: their text, what is refused, and that other software reads them.
 
+#include "german_locale.h"
 #include "sidecar/cube_writer.h"
 #include "temporary_folder.h"
 #include "test_clip.h"
@@ -31,6 +32,13 @@ TEST_F(CubeWriter, WritesRedFastest)
 
     ASSERT_TRUE(writeCubeLut(path, "", std::vector<float>{1e-7f, -2.5f, 1e6f}, 1));
     EXPECT_EQ(written(), "LUT_3D_SIZE 1\n\n0.0000001000 -2.5000000000 1000000.0000000000\n");
+}
+
+TEST_F(CubeWriter, IgnoresTheLocale)
+{
+    const GermanLocale locale;
+    ASSERT_TRUE(writeCubeLut(path, "", std::vector<float>(3000, 1234.5f), 10, 1));
+    EXPECT_TRUE(written().starts_with("LUT_3D_SIZE 10\n\n1234.5 1234.5 1234.5\n"));
 }
 
 TEST_F(CubeWriter, WritesDomainAndKeywords)

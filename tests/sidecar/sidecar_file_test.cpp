@@ -1,19 +1,18 @@
 // The sidecar as a clip uses it: values set, saved and read again, the file's exact text, and saves that fail.
 
 #include "file_size_limit.h"
+#include "german_locale.h"
 #include "sidecar/sidecar_file.h"
 #include "temporary_folder.h"
 #include "test_clip.h"
 
 #include <array>
 #include <cerrno>
-#include <clocale>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <future>
 #include <gtest/gtest.h>
-#include <locale>
 #include <sys/file.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -119,16 +118,10 @@ TEST_F(SidecarFile, KeepsEveryValueThatCanBeSet)
     }
 }
 
-struct CommaInNumbers : std::numpunct<char> {
-    char do_decimal_point() const override { return ','; }
-    std::string do_grouping() const override { return "\1"; }
-};
-
 // Also in a program that writes numbers with a comma.
 TEST_F(SidecarFile, WritesThisText)
 {
-    std::setlocale(LC_ALL, "de_DE.UTF-8"); // where it is installed
-    const std::locale before = std::locale::global(std::locale(std::locale::classic(), new CommaInNumbers));
+    const GermanLocale locale;
     ZelkSidecarFile sidecar = open();
     ASSERT_TRUE(sidecar.save());
     EXPECT_EQ(written(), "{\n}");
@@ -136,6 +129,7 @@ TEST_F(SidecarFile, WritesThisText)
     std::array<float, 24> triplets;
     for (int i = 0; i < 8; ++i)
         for (int channel = 0; channel < 3; ++channel) triplets[i * 3 + channel] = float(i >> (2 - channel) & 1);
+    triplets.back() = 0.75f;
     EXPECT_TRUE(sidecar.setClipValue(Key::Post3DLutSidecarData, MetadataEntry(triplets)));
     EXPECT_TRUE(sidecar.setClipValue(Key::Post3DLutSidecarSize, MetadataEntry(uint16_t(2))));
     EXPECT_TRUE(sidecar.setClipValue(Key::Post3DLutMode, MetadataEntry("Sidecar")));
@@ -161,7 +155,7 @@ TEST_F(SidecarFile, WritesThisText)
 								0.000000 0.000000 1.000000
 								1.000000 0.000000 1.000000
 								0.000000 1.000000 1.000000
-								1.000000 1.000000 1.000000",
+								1.000000 1.000000 0.750000",
 	"iso": {
 		"01:00:00:00": 800,
 		"01:00:10:00": 1600
@@ -173,8 +167,6 @@ TEST_F(SidecarFile, WritesThisText)
     const ZelkSidecarFile again = open();
     EXPECT_EQ(again.getClipValue(Key::Post3DLutSidecarData)->as<decltype(triplets)>(), triplets);
     EXPECT_EQ(again.getClipValue(Key::ToneCurveContrast)->as<float>(), 1.5f);
-    std::locale::global(before);
-    std::setlocale(LC_ALL, "C");
 }
 
 TEST_F(SidecarFile, RefusesWhatItCouldNotKeep)
