@@ -63,8 +63,8 @@ constexpr BlockCoding threePlaneCoding(uint32_t scaleIndex, bool half)
     else
         placeLevels(coding, shapes.full, zigZag64, 8);
     if (scaleIndex == 3) { // needs the mean of the full-size plane and the first odd frequencies across of the others
-        for (uint32_t i = 1; i <= coding.last; ++i)
-            if (!half || (i != 1 && i != 3 && i != 11 && i != 13))
+        for (uint32_t i = 0; i <= coding.last; ++i) // the DC is no level: only a run that wraps round reaches index 0
+            if (!half || (i != 0 && i != 1 && i != 3 && i != 11 && i != 13))
                 coding.positions[i] = dropped(half ? shapes.half : shapes.full);
     }
     return coding;

@@ -279,7 +279,6 @@ TEST(TileDecoders, SurviveDamage)
         for (uint32_t scale = headerOf(frame).scaleOffset(); scale < 4; ++scale) {
             const FramePlanes planes = decodeFrame(frame, scale);
             EXPECT_EQ(planes, decodeFrame(frame, scale));
-            if (scale != headerOf(frame).scaleOffset()) continue;
             Bytes soundWeights = frame; // damaged ones would multiply a difference in rounding
             reinterpret_cast<ZelkFrameHeader*>(soundWeights.data())->edgeFilterWeights = FrameSettings{}.edgeWeights;
             const FramePlanes even = decodeFrame(soundWeights, scale, false);

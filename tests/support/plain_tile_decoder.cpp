@@ -104,6 +104,7 @@ struct PlainBlock {
     const uint32_t* factors;
     BlockSize kept; // frequencies that have factors
     Weights across, down;
+    bool dcOnly = false; // not even a damaged run that wraps round to its place is stored
 
     // One block's coefficients, dequantised, at [horizontal][vertical frequency].
     using Coefficients = std::array<std::array<float, 12>, 12>;
@@ -134,7 +135,7 @@ struct PlainBlock {
             index += symbol.run + 1;
             if (ends.size() == 1) index %= ends[0] + 1;
             if (index > ends.back()) return true;
-            if (level != 0) store(index, level);
+            if (level != 0 && !dcOnly) store(index, level);
         }
     }
 
@@ -164,7 +165,7 @@ bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, c
     const BlockFormat &fullFormat = blockFormat(variant, false), &halfFormat = blockFormat(variant, true);
     const PlainBlock full{fullFormat, factors.fullPlaneFactors.data(), {kept.plane0.rows, kept.plane0.columns / 2},
         makeWeights(variant, fullFormat.columns, int(scaled.plane0.columns / 2), true),
-        makeWeights(variant, fullFormat.rows, int(scaled.plane0.rows), true)};
+        makeWeights(variant, fullFormat.rows, int(scaled.plane0.rows), true), variant == 0 && scaleIndex == 3};
     const PlainBlock half{halfFormat, factors.halfPlaneFactors.data(), kept.chroma,
         makeWeights(variant, halfFormat.columns, int(scaled.chroma.columns), false),
         makeWeights(variant, halfFormat.rows, int(scaled.chroma.rows), false)};
