@@ -10,6 +10,7 @@
 #include "api/resolution_scale.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace zelk {
 namespace {
@@ -23,6 +24,7 @@ ZelkFrame::ZelkFrame(ZelkClip& clip, uint64_t index, const ZelkMetadataPerFrameR
     std::span<uint8_t> buffer, AlignedBuffer<uint8_t> memory)
     : clip(&clip), index(index), record(record), memory(std::move(memory)), buffer(buffer)
 {
+    std::memcpy(&header, buffer.data(), sizeof header);
 }
 
 ZelkFrame* ZelkFrame::of(IZelkFrame& frame)
@@ -197,7 +199,7 @@ HRESULT ZelkFrame::GetProcessedResolution(uint32_t* width, uint32_t* height)
 
 Resolution ZelkFrame::processedResolution(const ClipProcessingBlock& settings, uint32_t scaleIndex) const
 {
-    const auto sizes = resolutionsOf(header(), settings.cropRect, settings.anamorphicMode);
+    const auto sizes = resolutionsOf(header, settings.cropRect, settings.anamorphicMode);
     return sizes[std::min<size_t>(scaleIndex, sizes.size() - 1)];
 }
 
@@ -221,16 +223,16 @@ HRESULT ZelkFrame::buildDecodeState(DecodeState& state, Ref<ZelkPost3DLut>& lut,
     // Read once, as another thread may choose anew meanwhile.
     const auto [scaleIndex, flip] = resolutionScaleToIndex(resolutionScale);
     const ZelkResourceFormat format = resourceFormat;
-    const ScaledGeometry geometry = computeScaledGeometry(header(), settings.cropRect, scaleIndex);
+    const ScaledGeometry geometry = computeScaledGeometry(header, settings.cropRect, scaleIndex);
     const Resolution size = processedResolution(settings, scaleIndex);
     const auto bufferSizes =
-        computeBufferSizes(header(), size.width, size.height, allowedJobFlags, geometry.scaleIndex, format);
+        computeBufferSizes(header, size.width, size.height, allowedJobFlags, geometry.scaleIndex, format);
     if (!bufferSizes || size.width == 0 || size.height == 0) return E_FAIL;
 
     state = {};
-    state.frameHeader = header();
+    state.frameHeader = header;
     state.rawFrameSize = uint32_t(buffer.size());
-    state.frameHeader.frameSize = std::min(header().frameSize, state.rawFrameSize); // decoders stop there
+    state.frameHeader.frameSize = std::min(header.frameSize, state.rawFrameSize); // decoders stop there
     state.decodedBufferSize = bufferSizes->decoded;
     state.processedBufferSize = bufferSizes->processed;
     state.outputWidth = size.width;

@@ -54,7 +54,6 @@ public:
 
 private:
     HRESULT queryFurther(REFIID id, void** out) override;
-    const ZelkFrameHeader& header() const { return *reinterpret_cast<const ZelkFrameHeader*>(buffer.data()); }
     ZelkMetadataPerFrameRecord currentRecord(); // with the sidecar's values
     float analogGain();
     Resolution processedResolution(const ClipProcessingBlock& settings, uint32_t scaleIndex) const;
@@ -64,6 +63,7 @@ private:
     const ZelkMetadataPerFrameRecord record; // as read
     const AlignedBuffer<uint8_t> memory;
     const std::span<uint8_t> buffer;
+    ZelkFrameHeader header; // a copy: a caller's buffer for the header alone may lie at any address
     std::atomic<ZelkResolutionScale> resolutionScale = ZelkResolutionScaleFull;
     std::atomic<ZelkResourceFormat> resourceFormat = ZelkResourceFormatRgba8;
 };

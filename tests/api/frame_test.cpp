@@ -208,6 +208,12 @@ TEST_F(FrameTest, ABufferForTheHeaderAloneIsNeverReadBeyond)
     ASSERT_EQ(clipEx->CreateReadJobIntoBuffer(0, buffer.get() + 64, 65536 - 4096, &job), S_OK);
     EXPECT_EQ(finish(job), E_FAIL);
 
+    uint32_t width = 0, height = 0; // a header alone may lie at any address
+    ASSERT_EQ(clipEx->CreateReadJobIntoBuffer(0, buffer.get() + 1, frameHeaderSize, &job), S_OK);
+    ASSERT_EQ(finish(job), S_OK);
+    EXPECT_EQ(query<IZelkFrameSizes>(*frame)->GetProcessedResolution(&width, &height), S_OK);
+    EXPECT_EQ(std::pair(width, height), std::pair(352u, 184u));
+
     const auto header = makeAlignedBuffer<uint8_t>(frameHeaderSize, systemPageSize());
     ASSERT_EQ(clipEx->CreateReadJobIntoBuffer(0, header.get(), frameHeaderSize, &job), S_OK);
     ASSERT_EQ(finish(job), S_OK);
