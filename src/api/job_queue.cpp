@@ -75,7 +75,7 @@ void JobQueue::run(std::stop_token stop)
         const bool completes = job.state != State::Aborted;
         if (completes) job.state = State::Completed;
         lock.unlock();
-        if (completes) job.complete(result);
+        completes ? job.complete(result) : job.drop();
         current.clear(); // perhaps the last reference to the job and its codec
         lock.lock();
     }

@@ -36,6 +36,9 @@ private:
     // Makes the completion call. Comes once, and never after an abort that succeeded.
     virtual void complete(HRESULT result) = 0;
 
+    // Comes in place of the completion when the queue lets go of an aborted job, which its caller may still hold.
+    virtual void drop() {}
+
     JobQueue& queue;
     const Abortable abortable;
     bool submitted = false; // under the queue's mutex, like the state

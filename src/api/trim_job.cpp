@@ -8,8 +8,8 @@
 #include "container/metadata_iterators.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <limits>
 #include <map>
 #include <stdexcept>
@@ -56,7 +56,7 @@ Metadata settingsMetadata(const ClipProcessingBlock& block)
 
 } // namespace
 
-HRESULT createTrimJob(ZelkClip& clip, std::string path, uint64_t firstFrame, uint64_t frameCount,
+HRESULT createTrimJob(ZelkClip& clip, const std::string& path, uint64_t firstFrame, uint64_t frameCount,
     IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes, IZelkJob** job)
 {
     ClipProcessingBlock block;
@@ -69,34 +69,22 @@ HRESULT createTrimJob(ZelkClip& clip, std::string path, uint64_t firstFrame, uin
     }
     return clip.codec().createJob(job, [&](IZelkCallback* callback) {
         return new ZelkTrimJob(
-            clip, callback, std::move(path), {firstFrame, firstFrame + frameCount}, clipAttributes, frameAttributes);
+            clip, callback, path, {firstFrame, firstFrame + frameCount}, clipAttributes, frameAttributes);
     });
 }
 
-ZelkTrimJob::ZelkTrimJob(ZelkClip& clip, IZelkCallback* callback, std::string path, Range range,
+ZelkTrimJob::ZelkTrimJob(ZelkClip& clip, IZelkCallback* callback, const std::string& path, Range range,
     IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes)
     : ZelkQueuedJob(clip.codec(), callback, clip.codec().trimQueue(), Abortable::Always),
       clip(&clip),
       clipAttributes(clipAttributes),
       frameAttributes(frameAttributes),
-      path(std::move(path)),
+      path(std::filesystem::absolute(path)),
       range(range),
       source(clip.info()),
       copiesAudio(source.audio && audioSampleAt(range.first) < source.audio->sampleCount),
       writer(std::make_unique<ZelkMovieWriter>(static_cast<ZelkMovieWriterAllocator&>(*this)))
 {
-}
-
-ZelkTrimJob::~ZelkTrimJob()
-{
-    discardOutput();
-}
-
-void ZelkTrimJob::discardOutput()
-{
-    if (writer) writer->discard();
-    writer.reset();
-    if (std::exchange(ownsFile, false)) std::remove(path.c_str());
 }
 
 HRESULT ZelkTrimJob::runStep()
@@ -114,6 +102,7 @@ HRESULT ZelkTrimJob::runStep()
         if (result == S_FALSE && !isAborted()) callback->TrimProgress(this, progress);
         return result;
     }
+    if (!hasFrame) return E_FAIL;
     copyMotionData();
     writer->finish();
     return S_OK;
@@ -121,18 +110,20 @@ HRESULT ZelkTrimJob::runStep()
 
 void ZelkTrimJob::complete(HRESULT result)
 {
-    if (result == S_OK) {
-        ownsFile = false;
-    } else {
-        discardOutput();
-    }
+    if (result != S_OK) writer->discard();
+    writer.reset();
     callback->TrimComplete(this, result == S_OK ? S_OK : E_FAIL);
+}
+
+void ZelkTrimJob::drop()
+{
+    writer->discard();
+    writer.reset();
 }
 
 void ZelkTrimJob::openOutput()
 {
     writer->open(path, source.partCount * source.videoTimeScale, source.frameDuration);
-    ownsFile = true;
     writer->addVideoTrack(source.video.format, source.video.width, source.video.height, source.calibrationVariant);
     if (source.hasTimecode) {
         writer->addTimecodeTrack(source.timecode.startFrame + uint32_t(range.first), source.timecode.dropFrame);
@@ -204,9 +195,9 @@ HRESULT ZelkTrimJob::copyFrame()
     if (copiesAudio && !readSound(audioSampleAt(frame), audioSampleAt(shown.end), sound)) return E_OUTOFMEMORY;
 
     if (image.size != 0) {
-        if (sensorRate == 0 && shown.sample.frame == frame && record.sensorRate[1] != 0) {
-            sensorRate = double(record.sensorRate[0]) / record.sensorRate[1];
-        }
+        hasFrame = true;
+        const FrameRate rate{record.sensorRate[0], record.sensorRate[1]};
+        if (!sensorRate && shown.sample.frame == frame && rate.frames != 0 && rate.seconds != 0) sensorRate = rate;
         if (frameAttributes) readFrameRecord(*frameAttributes, record);
         uint8_t* const data = image.bytes.release();
         writer->writeFrame(frame - range.first, uint32_t(shown.end - frame), record, {data, image.size},
@@ -241,12 +232,13 @@ bool ZelkTrimJob::readSound(uint64_t first, uint64_t end, SampleBuffer& sound)
 
 void ZelkTrimJob::copyMotionData()
 {
-    const double frameRate = sensorRate > 0 ? sensorRate : double(clip->fixedFrameRate()) / 65536;
+    const FrameRate frameRate =
+        sensorRate.value_or(FrameRate{uint64_t(source.partCount) * source.videoTimeScale, source.frameDuration});
     for (const ZelkMotionDataKind kind : {ZelkMotionDataKind::Gyroscope, ZelkMotionDataKind::Accelerometer}) {
         const auto [rate, sampleCount] = clip->motionStreamInfo(kind);
         if (rate == 0 || sampleCount == 0) continue;
-        const auto sampleAt = [&, rate = rate, last = double(sampleCount)](uint64_t frame) {
-            return uint32_t(std::min(rate * double(frame) / frameRate, last));
+        const auto sampleAt = [&, rate = rate, end = sampleCount](__uint128_t frame) {
+            return uint32_t(std::min<__uint128_t>(frame * rate * frameRate.seconds / frameRate.frames, end));
         };
         const uint32_t first = std::min(sampleAt(range.first), sampleCount - 1);
         const uint32_t count = std::max(sampleAt(range.end) - first, 1u);
@@ -257,9 +249,9 @@ void ZelkTrimJob::copyMotionData()
             const ZelkClip::Session reader(*clip);
             floatCount = reader->motionDataFloatsPerSample(kind);
             samples.resize(size_t{floatCount} * count);
-            samples.resize(size_t{floatCount} * reader->readMotionDataSamples(kind, first, count, samples));
+            if (samples.empty() || reader->readMotionDataSamples(kind, first, count, samples) != count)
+                throw std::runtime_error("Failed to read motion data");
         }
-        if (samples.empty()) throw std::runtime_error("Failed to read motion data");
         writer->addMotionDataTrack(kind, rate, floatCount);
         writer->writeMotionDataSamples(kind, samples);
     }

@@ -22,7 +22,7 @@ public:
     };
 
     // The attributes may be null; then those of the clip and of each frame hold.
-    ZelkTrimJob(ZelkClip& clip, IZelkCallback* callback, std::string path, Range range,
+    ZelkTrimJob(ZelkClip& clip, IZelkCallback* callback, const std::string& path, Range range,
         IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes);
 
 private:
@@ -34,6 +34,10 @@ private:
         ZelkFrameSample sample; // without bytes before the first frame that was recorded
         uint64_t end;
     };
+    struct FrameRate {
+        uint64_t frames;
+        uint64_t seconds;
+    };
     using ScratchBuffer = std::unique_ptr<uint8_t[], FreeScratch>;
     struct SampleBuffer {
         ScratchBuffer bytes;
@@ -41,16 +45,15 @@ private:
         uint32_t sampleCount = 0;
     };
 
-    ~ZelkTrimJob() override;
     HRESULT runStep() override;
     void complete(HRESULT result) override;
+    void drop() override;
 
     void openOutput();
     void copyMetadata();
     ShownFrame frameShownAt(ZelkMovieReader& reader, uint64_t frame) const;
     HRESULT copyFrame();
     void copyMotionData();
-    void discardOutput();
     uint64_t audioSampleAt(uint64_t frame) const;
     bool readSound(uint64_t firstSample, uint64_t endSample, SampleBuffer& sound);
     ScratchBuffer allocateBuffer(uint64_t size);
@@ -64,17 +67,17 @@ private:
     const Ref<ZelkClip> clip;
     const Ref<IZelkClipProcessingAttributes> clipAttributes;
     const Ref<IZelkFrameProcessingAttributes> frameAttributes;
-    const std::string path;
+    const std::string path; // absolute, since the working directory may change
     const Range range;
     const ZelkMovieInfo& source;
     const bool copiesAudio;
     std::optional<uint64_t> currentFrame; // none before the file is open
-    double sensorRate = 0;                // frames a second, from the first exported frame that tells
-    std::unique_ptr<ZelkMovieWriter> writer;
-    bool ownsFile = false; // as long as nobody was told that it is complete
+    std::optional<FrameRate> sensorRate;  // of the first exported frame that tells
+    bool hasFrame = false;
+    std::unique_ptr<ZelkMovieWriter> writer; // until the job ends
 };
 
-HRESULT createTrimJob(ZelkClip& clip, std::string path, uint64_t firstFrame, uint64_t frameCount,
+HRESULT createTrimJob(ZelkClip& clip, const std::string& path, uint64_t firstFrame, uint64_t frameCount,
     IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes, IZelkJob** job);
 
 } // namespace zelk

@@ -50,7 +50,7 @@ public:
 
     // Completes the file and throws if that fails. The destructor completes it too, but can't tell.
     void finish() { writer.finish(); }
-    void discard() { writer.discard(); } // closes the file as it is
+    void discard() { writer.discard(); } // removes the file, finished or not, if its path still names it
 
 private:
     using Release = void (ZelkMovieWriterAllocator::*)(uint64_t userData);

@@ -6,6 +6,7 @@
 #include "values.h"
 
 #include <chrono>
+#include <future>
 #include <thread>
 
 namespace zelk::test {
@@ -328,6 +329,62 @@ TEST_F(ExportTest, AnAbortLeavesNothing)
     }
 }
 
+TEST_F(ExportTest, AnAbortedJobThatIsHeldLeavesItsPathToTheNext)
+{
+    const auto clip = makeClip({});
+    IZelkJob* held = nullptr;
+    ASSERT_EQ(clip->CreateTrimJob(Text(path), 0, 8, nullptr, nullptr, &held), S_OK);
+    std::promise<HRESULT> aborted;
+    callback->onTrimProgress = [&](IZelkJob* job, float) {
+        if (job == held) aborted.set_value(job->Abort());
+    };
+    held->Submit();
+    EXPECT_EQ(aborted.get_future().get(), S_OK);
+
+    std::promise<HRESULT> completed;
+    callback->onTrim = [&](IZelkJob*, HRESULT result) { completed.set_value(result); };
+    IZelkJob* next = nullptr;
+    ASSERT_EQ(clip->CreateTrimJob(Text(path), 0, 8, nullptr, nullptr, &next), S_OK);
+    Ref<IZelkJob>::take(next)->Submit();
+    EXPECT_EQ(completed.get_future().get(), S_OK);
+    held->Release();
+    codec->WaitForJobs();
+    EXPECT_TRUE(openClip(*codec, path));
+}
+
+TEST_F(ExportTest, AnAbortRemovesNoFileButItsOwn)
+{
+    namespace fs = std::filesystem;
+    const auto clip = makeClip({});
+    const fs::path start = fs::current_path(), other = folder / "other/copy.zelk";
+    const Bytes precious{1, 2, 3};
+    fs::create_directory(other.parent_path());
+    const struct {
+        const char* what;
+        std::function<void()> meanwhile;
+        fs::path survivor;
+    } cases[] = {
+        {"another working directory", [&] { fs::current_path(other.parent_path()); }, other},
+        {"a file moved onto the path", [&] { fs::rename(other, path); }, path},
+        {"a new file at the path", [&] { fs::remove(path), writeFile(path, precious); }, path},
+    };
+    for (const auto& item : cases) {
+        SCOPED_TRACE(item.what);
+        writeFile(other, precious);
+        fs::current_path(folder / ".");
+        IZelkJob* job = nullptr;
+        ASSERT_EQ(clip->CreateTrimJob(Text("copy.zelk"), 0, 8, nullptr, nullptr, &job), S_OK);
+        callback->onTrimProgress = [&](IZelkJob* running, float) {
+            item.meanwhile();
+            EXPECT_EQ(running->Abort(), S_OK);
+        };
+        finish(job);
+        fs::current_path(start);
+        EXPECT_TRUE(fs::exists(item.survivor) && readFile(item.survivor) == precious);
+        EXPECT_EQ(fs::remove(path), item.survivor == path);
+    }
+}
+
 // From another thread, at any moment: either the abort wins or the completion.
 TEST_F(ExportTest, IsAbortedOrCompleteAndNeverBoth)
 {
@@ -363,6 +420,55 @@ TEST_F(ExportTest, AFileThatWasThereIsNotTouched)
         EXPECT_EQ(finish(job), E_FAIL);
         EXPECT_EQ(readFile(taken), before);
     }
+}
+
+TEST_F(ExportTest, ARangeBeforeTheFirstRecordedFrameIsAFailure)
+{
+    for (const uint32_t parts : {1, 2}) {
+        const auto clip = makeClip({.droppedFrames = {0, 1, 2}, .parts = parts});
+        for (const auto& [first, count, result] : {std::tuple(0, 3, E_FAIL), {1, 1, E_FAIL}, {2, 2, S_OK}}) {
+            EXPECT_EQ(exportRange(*clip, first, count), result) << parts << " parts, from " << first;
+            EXPECT_EQ(std::filesystem::exists(path), result == S_OK);
+        }
+    }
+}
+
+// These 24 frames last exactly 1,001 samples, by the sensor's rate or, where the frames tell none, by the clip's.
+TEST_F(ExportTest, KeepsTheLastMotionSampleAtAFractionalRate)
+{
+    for (const uint32_t denominator : {1001, 0}) {
+        const auto clip = makeClip({.frames = 24,
+            .timeScale = 24000,
+            .frameDuration = 1001,
+            .frameMetadata =
+                [&](uint32_t) {
+                    return ZelkMetadataPerFrameRecord{.sensorRate = {24000, denominator}};
+                },
+            .motion = {{.rate = 1000}}});
+        ASSERT_EQ(exportRange(*clip, 0, 24), S_OK);
+        EXPECT_EQ(readMotion<IZelkClipGyroscope>(*openClip(*codec, path)).size(), 1001u * 3) << denominator;
+    }
+}
+
+TEST_F(ExportTest, MotionThatCanBeReadOnlyInPartIsAFailure)
+{
+    writeClip(clipPath, {.frames = 48,
+                            .frameMetadata = [](uint32_t frame) { return frameRecord(24, frame); },
+                            .motion = {{.rate = 2}}});
+    Bytes file = readFile(clipPath);
+    // In place of one size for all four samples a table, whose last entry is wrong.
+    std::string atom;
+    size_t start = 0;
+    for (const char* name : {"moov", "/trak:3", "/mdia", "/minf", "/stbl", "/stsz"}) {
+        start = findAtom(readFile(clipPath), atom += name);
+        put32(file, start, CVNQTMovie::loadBigEndian<uint32_t>(&file[start]) + 16);
+    }
+    put32(file, start + 12, 0);
+    file.insert(file.begin() + ptrdiff_t(start + 20), {0, 0, 0, 20, 0, 0, 0, 20, 0, 0, 0, 20, 0, 0, 0, 16});
+    writeFile(clipPath, file);
+    const auto clip = openClip(*codec, clipPath);
+    EXPECT_EQ(exportRange(*clip, 0, 24), S_OK);
+    EXPECT_EQ(exportRange(*clip, 0, 48), E_FAIL);
 }
 
 // At every place where it can run full, the end of the header among them.

@@ -58,6 +58,16 @@ void MovieFile::close()
     cachedBlockSize = 0;
 }
 
+void MovieFile::closeAndRemove(const char* path)
+{
+    // While the file is open, no other can get its number.
+    struct stat own, named;
+    if (fstat(descriptor, &own) == 0 && lstat(path, &named) == 0 && own.st_dev == named.st_dev &&
+        own.st_ino == named.st_ino)
+        unlink(path);
+    close();
+}
+
 uint64_t MovieFile::size() const
 {
     struct stat status;

@@ -19,6 +19,8 @@ public:
     // Read-only. noCache keeps the file out of the system's file cache where the system can do that.
     void open(const char* path, bool noCache = false);
     void close();
+    // Closes the file and removes it, unless the path has come to name another.
+    void closeAndRemove(const char* path);
     bool isOpen() const { return descriptor != -1; }
 
     uint64_t size() const;

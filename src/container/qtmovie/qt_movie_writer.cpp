@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <bit>
 #include <cerrno>
-#include <cstdio>
 #include <cstring>
 #include <ctime>
 #include <system_error>
@@ -96,12 +95,13 @@ void QTMovieWriter::open(const char* path, uint32_t timeScale, uint64_t openFlag
     movieHeader = &builder.addAtom(builder.root(), code("mvhd"),
         joinBytes(uint32_t(0), creationTime, creationTime, movieTimeScale, uint32_t(0), normalRate, normalVolume,
             Bytes(10), unityMatrix(), Bytes(24), nextTrackId));
+    filePath = path;
     createNewFile(file, path);
+    needsHeader = true;
     try {
         file.truncate(int64_t(dataPosition));
     } catch (...) {
-        file.close();
-        std::remove(path);
+        discard();
         throw;
     }
 }
@@ -289,9 +289,8 @@ void QTMovieWriter::replaceMetadataValue(uint32_t keyIndex, std::span<const uint
 
 void QTMovieWriter::finish()
 {
-    if (!file.isOpen()) return;
-    // Closed whatever happens, so that a failure is not tried again.
-    const std::unique_ptr<MovieFile, void (*)(MovieFile*)> closer(&file, [](MovieFile* open) { open->close(); });
+    if (!file.isOpen() || !needsHeader) return;
+    needsHeader = false; // a failure is not tried again
     padTo(sectorSize);
     flushPending();
     finishTracks();
@@ -304,7 +303,7 @@ void QTMovieWriter::finish()
 
 void QTMovieWriter::discard()
 {
-    file.close();
+    file.closeAndRemove(filePath.c_str());
     for (const QueueOwner& owner : std::span(owners).first(pendingCount)) notify(owner);
     pendingCount = 0;
 }

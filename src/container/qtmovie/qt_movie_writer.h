@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -69,10 +70,11 @@ public:
     // A value for a key that was set before replaces the old one and keeps its type.
     void setMovieMetadata(std::string_view key, WellKnownDataType type, std::span<const uint8_t> value);
 
-    // Writes what is still queued and the header, and closes the file. Without it a failure goes unnoticed.
+    // Writes what is still queued and the header. Without it a failure goes unnoticed. The file stays open as long as
+    // the writer lives.
     void finish();
 
-    // Closes the file as it is, without a header. Queued buffers come back.
+    // Removes the file, finished or not, if its path still names it. Queued buffers come back.
     void discard();
 
 private:
@@ -106,6 +108,8 @@ private:
     zelk::AlignedBuffer<> zeros; // source of all padding
 
     MovieFile file;
+    std::string filePath;
+    bool needsHeader = false;
     uint64_t flags = 0;
     uint32_t creationTime = 0;
     uint32_t movieTimeScale = 0;
