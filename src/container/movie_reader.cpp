@@ -200,8 +200,8 @@ void ZelkMovieReader::findMovieMetadata()
         item.readKeyName(name);
         const ZelkMetadataKeyInfo* key = findClipMetadataKey(name);
         if (!key) continue;
-        const size_t size = metadataValueSize(key->valueType);
-        const bool fits = item.valueType() == key->wellKnownType && (size == 0 || size == item.valueSize());
+        const bool fits =
+            item.valueType() == key->wellKnownType && item.valueSize() >= metadataValueSize(key->valueType);
         movieMetadata[size_t(key->key)] = fits ? MetadataItem{item.valueOffset(), item.valueSize()} : MetadataItem{};
     }
 }
@@ -210,27 +210,33 @@ MetadataEntry ZelkMovieReader::readMovieMetadata(ZelkMetadataKey key)
 {
     const MetadataItem& item = movieMetadata[size_t(key)];
     if (item.fileOffset == 0) return {};
-    std::string value(item.size, '\0');
+    const ZelkMetadataType type = clipMetadataKeyInfo(key).valueType;
+    const size_t numberSize = metadataValueSize(type); // other atoms may follow a number in its item
+    std::string value(numberSize != 0 ? numberSize : item.size, '\0');
     if (parts.front().movie.blockCache().read(item.fileOffset, value.data(), value.size()) != value.size())
         refuse("Failed reading data, corrupt file?");
-    swapMetadataValue(clipMetadataKeyInfo(key).valueType, value);
+    swapMetadataValue(type, value);
     return MetadataEntry(std::move(value));
 }
 
 void ZelkMovieReader::readSensorParams()
 {
+    const auto readExactly = [this](ZelkMetadataKey key) {
+        const MetadataEntry number = readMovieMetadata(key);
+        return number.data.size() == movieMetadata[size_t(key)].size ? number : MetadataEntry();
+    };
     clip.cameraType = readMovieMetadata(ZelkMetadataKey::CameraType).data.c_str();
     const auto model = cameraModelFromName(clip.cameraType);
-    const MetadataEntry generation = readMovieMetadata(ZelkMetadataKey::ViewingCvngen);
+    const MetadataEntry generation = readExactly(ZelkMetadataKey::ViewingCvngen);
     if (model && !generation.isNull)
         clip.calibration = findCameraCalibration(*model, clip.calibrationVariant, generation.as<uint16_t>());
     if (!clip.calibration.found) refuse("failed to determine sensor-params, corrupt file?");
 
     const auto gains = clip.calibration.record->data->analogGains;
-    const MetadataEntry gain = readMovieMetadata(ZelkMetadataKey::AnalogGain);
+    const MetadataEntry gain = readExactly(ZelkMetadataKey::AnalogGain);
     if (gains.size() != 1 && gain.isNull) refuse("failed to read analogGain, corrupt file?");
     clip.analogGain = gains.size() == 1 ? gains.front().analogGain : gain.as<float>();
-    const MetadataEntry isConstant = readMovieMetadata(ZelkMetadataKey::AnalogGainIsConstant);
+    const MetadataEntry isConstant = readExactly(ZelkMetadataKey::AnalogGainIsConstant);
     clip.analogGainIsConstant = isConstant.isNull || isConstant.as<uint16_t>() != 0;
 }
 

@@ -143,6 +143,25 @@ TEST_F(ClipReader, PassesOverValuesOfTheWrongType)
     EXPECT_TRUE(reader->hasMetadata(ZelkMetadataKey::Scene));
 }
 
+TEST_F(ClipReader, ReadsANumberFromTheStartOfALongerItem)
+{
+    const auto resized = [](MetadataItem item, size_t size) {
+        item.value.resize(size, 0x55);
+        return item;
+    };
+    const auto reader = makeClip(
+        {.metadata = {resized(floatPairItem("crop_size", 320, 180), 24), resized(u16Item("offspeed", 1), 3),
+             resized(floatItem("sensor_line_time", 2), 3), resized(u16Item("analog_gain_is_constant", 0), 4)}});
+    EXPECT_TRUE(reader->metadata(ZelkMetadataKey::CropSize) == MetadataEntry(std::array{320.f, 180.f}));
+    EXPECT_TRUE(reader->metadata(ZelkMetadataKey::Offspeed) == MetadataEntry(uint16_t(1)));
+    EXPECT_FALSE(reader->hasMetadata(ZelkMetadataKey::SensorLineTime));
+
+    // What describes the sensor must have its exact size.
+    EXPECT_TRUE(reader->info().analogGainIsConstant);
+    EXPECT_THROW(makeClip({.metadata = {resized(u16Item("viewing_cvngen", 5), 4)}}), std::invalid_argument);
+    EXPECT_THROW(makeClip({.metadata = {resized(floatItem("analog_gain", 1), 8)}}), std::invalid_argument);
+}
+
 TEST_F(ClipReader, WalksTheMetadataOfAFrame)
 {
     ZelkMetadataPerFrameRecord record{.sensorRate = {50, 2}, .aperture = "f/2.8", .whiteBalanceTint = -3};
