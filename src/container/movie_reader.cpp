@@ -127,11 +127,11 @@ void ZelkMovieReader::examineMotionTrack(uint32_t index)
     for (const auto& key : std::get<CVNQTMovie::TimedMetadataDescription>(description.media).keys) {
         const auto known = std::ranges::find(motionDataDescriptors(), key);
         if (known == motionDataDescriptors().end()) return;
+        auto& track = motionTracks[size_t(known - motionDataDescriptors().begin())];
+        track = {index, 0}; // its rate and count hold even if what follows throws
         const uint32_t floatsPerSample = readExtension(index, code("flps")).value_or(3);
-        if (floatsPerSample == 0) continue;
         // A number that the samples belie reads none, and must not size anyone's buffer.
-        const bool fits = movie.readSampleData(index, 1, 1).byteCount == motionSampleSize(floatsPerSample);
-        motionTracks[size_t(known - motionDataDescriptors().begin())] = {index, fits ? floatsPerSample : 0};
+        if (movie.firstSampleSize(index) == motionSampleSize(floatsPerSample)) track->floatsPerSample = floatsPerSample;
     }
 }
 

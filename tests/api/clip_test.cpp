@@ -400,30 +400,43 @@ TEST_F(ClipTest, DescribesBothMotionSensorsTogether)
 
 TEST_F(ClipTest, IsNotMisledByDamagedMotionTracks)
 {
-    writeClip(clipPath, {.frames = 24});
-    const auto damageLast = [&](std::string_view atom, size_t offset, uint32_t value) {
+    const auto openDamaged = [&](std::string_view lastAtom, size_t offset, uint32_t value) {
+        writeClip(clipPath, {.frames = 24});
         Bytes file = readFile(clipPath);
-        const auto found = std::find_end(file.begin(), file.end(), atom.begin(), atom.end());
+        const auto found = std::find_end(file.begin(), file.end(), lastAtom.begin(), lastAtom.end());
         put32(file, size_t(found - file.begin()) + offset, value);
         writeFile(clipPath, file);
+        return openClip(*codec, clipPath);
     };
-    damageLast("stsz", 12, 199); // one sample less than the gyroscope has
-    void* both = this;
-    EXPECT_EQ(openClip(*codec, clipPath)->QueryInterface(IZelkClipMotionCombined::id, &both), E_NOINTERFACE);
+    void* both = this; // with one sample less than the gyroscope has
+    EXPECT_EQ(openDamaged("stsz", 12, 199)->QueryInterface(IZelkClipMotionCombined::id, &both), E_NOINTERFACE);
     EXPECT_EQ(both, nullptr);
 
-    damageLast("flps", 4, 1u << 30); // as if each sample had a billion values
-    const auto clip = openClip(*codec, clipPath);
-    const auto stream = query<IZelkClipAccelerometer>(*clip);
-    float value = 0;
-    uint32_t read = 1;
-    EXPECT_EQ(stream->ReadSamples(0, 1, &value, &read), S_OK);
-    EXPECT_EQ(read, 0u);
-    IZelkJob* job = nullptr;
-    const std::string copy = folder / "copy.zelk";
-    ASSERT_EQ(clip->CreateTrimJob(Text(copy), 0, 1, nullptr, nullptr, &job), S_OK);
-    EXPECT_EQ(finish(job), E_FAIL);
-    EXPECT_FALSE(std::filesystem::exists(copy));
+    const struct {
+        const char* what;
+        const char* atom;
+        size_t offset;
+        uint32_t value, count;
+    } cases[] = {{"a billion values in each sample", "flps", 4, 1u << 30, 200}, {"no values", "flps", 4, 0, 200},
+        {"samples outside the file", "co64", 12, 1, 200}, {"no samples", "stsz", 12, 0, 0}};
+    for (const auto& item : cases) {
+        SCOPED_TRACE(item.what);
+        const auto clip = openDamaged(item.atom, item.offset, item.value);
+        const auto stream = query<IZelkClipAccelerometer>(*clip);
+        float rate = 0, value = 0;
+        uint32_t count = 1, read = item.count;
+        stream->GetSampleRate(&rate);
+        stream->GetSampleCount(&count);
+        EXPECT_EQ(rate, 200);
+        EXPECT_EQ(count, item.count);
+        EXPECT_EQ(stream->ReadSamples(0, 1, &value, &read), item.count ? S_OK : E_INVALIDARG);
+        EXPECT_EQ(read, 0u);
+        IZelkJob* job = nullptr;
+        const std::string copy = folder / "copy.zelk";
+        ASSERT_EQ(clip->CreateTrimJob(Text(copy), 0, 1, nullptr, nullptr, &job), S_OK);
+        EXPECT_EQ(finish(job), item.count ? E_FAIL : S_OK);
+        EXPECT_EQ(std::filesystem::remove(copy), item.count == 0);
+    }
 }
 
 // One thread changes settings, others ask, read frames and export meanwhile.

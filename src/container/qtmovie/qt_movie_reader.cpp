@@ -321,6 +321,11 @@ QTMovieReader::AlignedSamples QTMovieReader::getMediaSamples(
     return samples;
 }
 
+uint64_t QTMovieReader::firstSampleSize(uint32_t trackIndex) const
+{
+    return std::min(byteCount(trackList.at(trackIndex), 1, 1), fileSize);
+}
+
 uint64_t QTMovieReader::largestSampleSize(uint32_t trackIndex) const
 {
     const ReaderTrack& track = trackList.at(trackIndex);

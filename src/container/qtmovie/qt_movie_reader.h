@@ -116,6 +116,8 @@ public:
     AlignedSamples getMediaSamples(
         uint32_t track, uint32_t firstSample, uint32_t maximumCount, std::span<uint8_t> buffer);
 
+    // As the track says, wherever the samples lie, but no more than the file's size.
+    uint64_t firstSampleSize(uint32_t track) const;
     uint64_t largestSampleSize(uint32_t track) const;
 
     MovieMetadataIterator movieMetadata() const; // on the first item
