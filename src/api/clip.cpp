@@ -68,8 +68,7 @@ ZelkClip::Session::~Session()
     }
 }
 
-ZelkClip::ZelkClip(
-    ZelkCodec& codec, std::string path, IZelkAnamorphicOverride* anamorphic, const ClipProcessingBlock* source)
+ZelkClip::ZelkClip(ZelkCodec& codec, std::string path, IZelkAnamorphicOverride* anamorphic, ZelkClip* source)
     : owner(&codec)
 {
     const auto overridden = overriddenAnamorphicMode(anamorphic);
@@ -78,8 +77,9 @@ ZelkClip::ZelkClip(
         throw std::runtime_error("Invalid camera.");
     }
     if (source) {
-        block = *source;
-        blockIsValid = block.calibration.found;
+        const Session session(*source);
+        block = source->block;
+        blockIsValid = source->blockIsValid;
     } else {
         block.embeddedLut = makePost3DLut(embeddedLutMode);
         block.sidecarLut = makePost3DLut(sidecarLutMode);
@@ -335,20 +335,23 @@ HRESULT ZelkClip::GetSidecarFileAttached(bool* attached)
 {
     if (!attached) return E_POINTER;
     return withReader([&] {
-        *attached = reader.sidecar().status() == ZelkSidecarReadStatus::Success;
+        *attached = reader.sidecarAsItIs().status() == ZelkSidecarReadStatus::Success;
         return S_OK;
     });
 }
 
 HRESULT ZelkClip::SaveSidecarFile()
 {
-    return withReader([&] { return reader.sidecar().save() ? S_OK : E_FAIL; });
+    return withReader([&] {
+        const ZelkSidecarFile& sidecar = reader.sidecarAsItIs();
+        return sidecar.status() != ZelkSidecarReadStatus::NotRead && sidecar.save() ? S_OK : E_FAIL;
+    });
 }
 
 HRESULT ZelkClip::ReloadSidecarFile()
 {
     return withReader([&] {
-        reader.sidecar().load();
+        reader.sidecarAsItIs().load();
         block.sidecarLut = makePost3DLut(sidecarLutMode);
         blockIsValid = false;
         return S_OK;
@@ -480,10 +483,7 @@ HRESULT ZelkClip::GetAnamorphicOverride(IZelkAnamorphicOverride** anamorphic)
 HRESULT ZelkClip::CloneWithAnamorphicOverride(IZelkAnamorphicOverride* anamorphic, IZelkClip** clip)
 {
     if (!anamorphic) return E_INVALIDARG;
-    return giveObject(clip, [&] {
-        const ClipProcessingBlock source = processingBlock();
-        return new ZelkClip(*owner, info().path, anamorphic, &source);
-    });
+    return giveObject(clip, [&] { return new ZelkClip(*owner, info().path, anamorphic, this); });
 }
 
 // Frames

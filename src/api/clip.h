@@ -26,10 +26,9 @@ class ZelkClip final : public Object<IZelkClip, IZelkClipEx, IZelkClipResolution
                            IZelkClipProcessingAttributes, IZelkMetadataAccess>,
                        private ZelkSidecarErrorDelegate {
 public:
-    // Throws whatever the reader throws, and std::runtime_error "Invalid camera.". The override may be null. Without
-    // a source the settings come from the clip.
-    ZelkClip(ZelkCodec& codec, std::string path, IZelkAnamorphicOverride* anamorphic,
-        const ClipProcessingBlock* source = nullptr);
+    // Throws whatever the reader throws, and std::runtime_error "Invalid camera.". The override may be null. A clone
+    // starts with the settings of its source as they stand, filled or not.
+    ZelkClip(ZelkCodec& codec, std::string path, IZelkAnamorphicOverride* anamorphic, ZelkClip* source = nullptr);
 
     HRESULT GetWidth(uint32_t* width) override;
     HRESULT GetHeight(uint32_t* height) override;

@@ -79,7 +79,9 @@ void ZelkMovieReader::open(
         .dropFrame = clip.timecode.dropFrame,
         .perFrameTimeline = perFrameTimeline};
     sidecarFile.emplace(path, sidecarClip, errorDelegate);
-    if (parts.size() > 1) applyMulticardMetadata();
+    if (parts.size() == 1) return;
+    sidecarFile->refresh();
+    applyMulticardMetadata();
 }
 
 void ZelkMovieReader::examineTrack(uint32_t index)

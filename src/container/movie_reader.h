@@ -108,6 +108,7 @@ public:
 
     // The sidecar with the file's values read.
     ZelkSidecarFile& sidecar();
+    ZelkSidecarFile& sidecarAsItIs() { return *sidecarFile; } // perhaps not read yet
 
     // A key's value, from the sidecar if that has one, else from the clip; null when neither has.
     bool hasMetadata(ZelkMetadataKey key);

@@ -210,6 +210,53 @@ TEST_F(ClipTest, IsSqueezedAsItsOverrideOrItsMetadataSay)
     EXPECT_EQ(settingOf(*clip), ZelkAnamorphic200);
 }
 
+Ref<IZelkClip> cloneOf(IZelkFactory& factory, IZelkClip& clip)
+{
+    IZelkAnamorphicOverride* anamorphic = nullptr;
+    IZelkClip* clone = nullptr;
+    factory.CreateAnamorphicOverride(&anamorphic);
+    EXPECT_EQ(clip.CloneWithAnamorphicOverride(anamorphic, &clone), S_OK);
+    anamorphic->Release();
+    return Ref<IZelkClip>::take(clone);
+}
+
+TEST_F(ClipTest, ACloneTakesUnsavedSettingsOnlyOnceTheyWereUsed)
+{
+    const auto contrastOf = [](IZelkClip& clip) {
+        const auto attributes = query<IZelkClipProcessingAttributes>(clip);
+        return valueFrom(
+            [&](VARIANT* value) { return attributes->GetClipAttribute(ZelkClipAttributeContrast, value); });
+    };
+    writeText(sidecarPath, R"({"tone_curve_contrast": 1.25})");
+    const auto clip = makeClip({});
+    EXPECT_EQ(contrastOf(*clip), "f32 1.25");
+    EXPECT_EQ(setMetadata(*clip, "tone_curve_contrast", Value(1.5f)), "0");
+    EXPECT_EQ(contrastOf(*cloneOf(*factory, *clip)), "f32 1.25");
+    EXPECT_EQ(contrastOf(*clip), "f32 1.5");
+    const auto clone = cloneOf(*factory, *clip);
+    EXPECT_EQ(contrastOf(*clone), "f32 1.5");
+    EXPECT_EQ(metadata(*clone, "tone_curve_contrast"), "f32 1.25");
+    EXPECT_EQ(setMetadata(*clone, "scene", Value("2")), "0");
+    EXPECT_EQ(contrastOf(*clone), "f32 1.25");
+}
+
+// A clip of several parts looks for its sidecar as it opens.
+TEST_F(ClipTest, ACloneSavesNoSidecarThatItNeverLookedFor)
+{
+    for (const uint32_t parts : {1, 2}) {
+        writeText(sidecarPath, R"({"scene":"1"})");
+        const Bytes before = readFile(sidecarPath);
+        const auto clone = cloneOf(*factory, *makeClip({.parts = parts}));
+        bool attached = parts == 1;
+        EXPECT_EQ(clone->GetSidecarFileAttached(&attached), S_OK);
+        EXPECT_EQ(attached, parts > 1);
+        EXPECT_EQ(clone->SaveSidecarFile(), parts > 1 ? S_OK : E_FAIL);
+        EXPECT_EQ(readFile(sidecarPath) == before, parts == 1);
+        EXPECT_EQ(metadata(*clone, "scene"), "1");
+        EXPECT_EQ(clone->SaveSidecarFile(), S_OK);
+    }
+}
+
 TEST_F(ClipTest, GivesItsMetadataByNameAndInTurn)
 {
     const auto clip = makeClip({.metadata = {floatPairItem("safe_area", 0.9f, 0.8f), textItem("scene", "12b"),

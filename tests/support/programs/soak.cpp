@@ -544,6 +544,8 @@ private:
         expect((*clip)->GetAnamorphicOverride(into(anamorphic)));
         expect(anamorphic->SetOverride(oneOf(anamorphicRatios)));
         if (clip->origin->answers((*clip)->CloneWithAnamorphicOverride(anamorphic.get(), into(clone)))) {
+            Owned<IZelkMetadataIterator> metadata; // reads the sidecar, so that the clone can save it
+            expect(clone->GetMetadataIterator(into(metadata)));
             clips.put(std::move(clone), *clip->origin);
         }
     }
