@@ -443,6 +443,7 @@ struct IZelkClip : IUnknown {
     // Whether a sidecar file was read.
     virtual HRESULT GetSidecarFileAttached(bool*) = 0;
     // Writes all changes into the file beside the clip. E_FAIL: it can't be written, and the old one is as it was.
+    // E_FAIL also on a clone that has not looked for its sidecar yet, and so has no changes.
     // Processes take turns: it waits for an advisory lock (flock) on the clip's folder, where one can be had.
     virtual HRESULT SaveSidecarFile() = 0;
     // Reads the file again and forgets changes that were not saved.
@@ -451,13 +452,17 @@ struct IZelkClip : IUnknown {
     // callback.
     virtual HRESULT CreateReadJob(uint64_t frame, IZelkJob** job) = 0;
     // Makes the job that copies a range of frames, with sound and metadata, into a new clip at a path where nothing
-    // stands yet. For null the settings are those of clip and frames. E_INVALIDARG: no path, no such range, or no
-    // callback.
+    // stands yet; a relative path counts from the working directory at this call. For null the settings are those of
+    // clip and frames. An old ".sidecar" beside the path is left as it is, and overrides the exported settings when the
+    // new clip is opened. E_INVALIDARG: no path, no such range, or no callback.
     virtual HRESULT CreateTrimJob(CFStringRef path, uint64_t firstFrame, uint64_t frameCount,
         IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*, IZelkJob** job) = 0;
     // A new object with the ratio in force.
     virtual HRESULT GetAnamorphicOverride(IZelkAnamorphicOverride**) = 0;
-    // Opens the clip once more, with its present settings and another ratio. E_INVALIDARG: no ratio.
+    // Opens the clip once more with another ratio. The clone takes along the 3D LUTs, and the clip attributes as they
+    // were last used (by GetClipAttribute, or for a processing job) if no clip value was set or reloaded since; it
+    // keeps these attributes until it sets or reloads one itself. All else it reads from the clip and the saved
+    // sidecar, so call SaveSidecarFile first to pass on every change. E_INVALIDARG: no ratio.
     virtual HRESULT CloneWithAnamorphicOverride(IZelkAnamorphicOverride* anamorphic, IZelkClip** clip) = 0;
 };
 
