@@ -55,7 +55,7 @@ void runFrames(benchmark::State& state, bool pictures)
 
     Receiver receiver;
     FrameJobScheduler scheduler;
-    scheduler.setWorkerCount(workers);
+    scheduler.startWorkers(workers);
     scheduler.setDispatcher(&receiver);
     scheduler.setInstructionSet(&neonInstructionSetServices());
     std::vector<AlignedBuffer<>> buffers;

@@ -3,7 +3,7 @@
 #include "api/codec.h"
 
 #include "api/clip.h"
-#include "api/codec_thread.h"
+#include "platform/thread.h"
 
 #include <algorithm>
 #include <chrono>
@@ -33,9 +33,9 @@ ZelkCodec::~ZelkCodec()
 // The end joins the codec's threads, which none of them can do itself.
 void ZelkCodec::destroy()
 {
-    while (isCodecThread(*this)) {
+    while (isThreadOf(this)) {
         try {
-            startCodecThread(*this, "zelk-release", [this](std::stop_token) { delete this; }).detach();
+            startThread(this, "zelk-release", [this] { delete this; }).detach();
             return;
         } catch (...) {
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -128,7 +128,7 @@ HRESULT ZelkCodec::startPreparation(
         endWork();
     };
     const HRESULT started = guarded([&] {
-        startCodecThread(*this, "zelk-prepare", [=, this](std::stop_token) mutable {
+        startThread(this, "zelk-prepare", [=, this]() mutable {
             const HRESULT result = guarded([&] { return prepare(pipeline, context, commandQueue); });
             if (const Ref<IZelkCallback> current = currentCallback()) {
                 current->PreparePipelineComplete(userData, result);
@@ -157,7 +157,7 @@ HRESULT ZelkCodec::prepare(ZelkPipeline pipeline, void* context, void* commandQu
 
 HRESULT ZelkCodec::WaitForJobs()
 {
-    if (isCodecThread(*this)) return E_FAIL; // the job that this thread serves would never end
+    if (isThreadOf(this)) return E_FAIL; // the job that this thread serves would never end
     std::unique_lock lock(pendingMutex);
     pendingChanged.wait(lock, [this] { return pendingJobs == 0; });
     return S_OK;

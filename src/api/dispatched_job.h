@@ -5,6 +5,8 @@
 
 #include "api/job.h"
 
+#include <list>
+
 namespace zelk {
 
 class JobDispatcher;
@@ -38,6 +40,7 @@ private:
 
     const int32_t stepsTotal;
     std::atomic<State> state = State::Created;
+    std::list<ZelkDispatchedJob*> placeInSubmitQueue{this}; // made ahead, as the end of a step must not fail
 };
 
 } // namespace zelk

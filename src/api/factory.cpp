@@ -7,6 +7,7 @@
 #include "api/pipeline_devices.h"
 #include "decode/plugin_manager.h"
 #include "platform/cpu_info.h"
+#include "platform/process_wide.h"
 
 #include <mutex>
 
@@ -29,6 +30,7 @@ IZelkFactory* ZelkFactory::acquire()
         decoderPluginManager().setPluginDirectoryFromAddress(address);
         decoderPluginManager().getDecoderServices(CpuBackEnd);
         factoryInstance = new ZelkFactory;
+        isLibraryInUse = true;
     }
     return factoryInstance;
 }
@@ -41,6 +43,7 @@ uint32_t ZelkFactory::Release()
     if (left == 0) {
         decoderPluginManager().unloadAll();
         factoryInstance = nullptr;
+        isLibraryInUse = false;
         delete this;
     }
     return left;

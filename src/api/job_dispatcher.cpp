@@ -3,7 +3,6 @@
 #include "api/job_dispatcher.h"
 
 #include "api/codec.h"
-#include "api/codec_thread.h"
 #include "api/decode_process_job.h"
 #include "api/processed_image.h"
 #include "platform/memory.h"
@@ -33,19 +32,22 @@ bool hasBuffersOf(JobProcessingMode mode, const JobBufferSet& buffers, bool want
 JobDispatcher::JobDispatcher(ZelkCodec& codec)
     : codec(codec),
       submitWorker(
-          startCodecThread(codec, "zelk-steps", [this](std::stop_token stop) { submitQueueWorker(std::move(stop)); })),
-      completionWorker(startCodecThread(
-          codec, "zelk-complete", [this](std::stop_token stop) { completionQueueWorker(std::move(stop)); }))
+          &codec, "zelk-steps", queueMutex, submitCondition, [this] { return !submitQueue.empty(); },
+          [this](WorkerThread::Lock& lock) { submitQueueWorker(lock); }),
+      completionWorker(
+          &codec, "zelk-complete", queueMutex, completionCondition,
+          [this] { return !completionQueue.empty() && completionQueue.front()->isFinished(); },
+          [this](WorkerThread::Lock& lock) { completionQueueWorker(lock); })
 {
 }
 
 // Whoever may still report a step goes before those who are told of it.
 JobDispatcher::~JobDispatcher()
 {
-    submitWorker = {};
+    submitWorker.stop();
     frameJobScheduler.waitUntilIdle();
     if (gpuCapable) pipelineContext.decoderPipeline->shutdown();
-    completionWorker = {};
+    completionWorker.stop();
 }
 
 // The pipeline counts as set up from the start, so that nobody changes the configuration while it is read.
@@ -64,7 +66,7 @@ HRESULT JobDispatcher::setUpPipeline(ZelkConfiguration& configuration)
     pipelineContext.setUp(configuration);
     frameJobScheduler.setDispatcher(this);
     frameJobScheduler.setInstructionSet(pipelineContext.instructionSetServices);
-    frameJobScheduler.setWorkerCount(pipelineContext.cpuThreadCount);
+    frameJobScheduler.startWorkers(pipelineContext.cpuThreadCount);
 
     gpuCapable = false;
     if (DecoderPipeline* const pipeline = pipelineContext.decoderPipeline.get()) {
@@ -127,37 +129,30 @@ void JobDispatcher::onJobStepDone(bool success, void* token)
     if (job->isFinished()) {
         completionCondition.notify_one();
     } else {
-        submitQueue.push_back(job);
+        submitQueue.splice(submitQueue.end(), job->placeInSubmitQueue);
         submitCondition.notify_one();
     }
 }
 
-void JobDispatcher::submitQueueWorker(std::stop_token stop)
+void JobDispatcher::submitQueueWorker(WorkerThread::Lock& lock)
 {
-    std::unique_lock lock(queueMutex);
-    while (submitCondition.wait(lock, stop, [this] { return !submitQueue.empty(); })) {
-        // Its own reference, as the step may end, and the job with it, before the call returns.
-        Ref<ZelkDispatchedJob> job = submitQueue.front();
-        submitQueue.pop_front();
-        lock.unlock();
-        if (guarded([&] { return job->runNextStep(); }) < 0) onJobStepDone(false, job.get());
-        job = nullptr;
-        lock.lock();
-    }
+    // Its own reference, as the step may end, and the job with it, before the call returns.
+    Ref<ZelkDispatchedJob> job = submitQueue.front();
+    job->placeInSubmitQueue.splice(job->placeInSubmitQueue.end(), submitQueue, submitQueue.begin());
+    lock.unlock();
+    if (guarded([&] { return job->runNextStep(); }) < 0) onJobStepDone(false, job.get());
+    job = nullptr;
+    lock.lock();
 }
 
-void JobDispatcher::completionQueueWorker(std::stop_token stop)
+void JobDispatcher::completionQueueWorker(WorkerThread::Lock& lock)
 {
-    std::unique_lock lock(queueMutex);
-    const auto firstIsFinished = [this] { return !completionQueue.empty() && completionQueue.front()->isFinished(); };
-    while (completionCondition.wait(lock, stop, firstIsFinished)) {
-        Ref<ZelkDispatchedJob> job = std::move(completionQueue.front());
-        completionQueue.pop_front();
-        lock.unlock();
-        job->complete();
-        job = nullptr; // perhaps the last reference to the job and its codec
-        lock.lock();
-    }
+    Ref<ZelkDispatchedJob> job = std::move(completionQueue.front());
+    completionQueue.pop_front();
+    lock.unlock();
+    job->complete();
+    job = nullptr; // perhaps the last reference to the job and its codec
+    lock.lock();
 }
 
 } // namespace zelk

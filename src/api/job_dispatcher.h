@@ -4,13 +4,10 @@
 
 #include "api/pipeline_context.h"
 #include "decode/frame_job_scheduler.h"
+#include "platform/thread.h"
 
 #include <atomic>
-#include <condition_variable>
-#include <deque>
 #include <list>
-#include <mutex>
-#include <thread>
 
 namespace zelk {
 
@@ -50,8 +47,8 @@ public:
 
 private:
     HRESULT setUpPipeline(ZelkConfiguration& configuration);
-    void submitQueueWorker(std::stop_token stop);
-    void completionQueueWorker(std::stop_token stop);
+    void submitQueueWorker(WorkerThread::Lock& lock);
+    void completionQueueWorker(WorkerThread::Lock& lock);
 
     ZelkCodec& codec;
 
@@ -62,12 +59,12 @@ private:
     FrameJobScheduler frameJobScheduler;
 
     std::mutex queueMutex;                             // guards the queues and the progress of their jobs
-    std::deque<ZelkDispatchedJob*> submitQueue;        // jobs whose next step is due
+    std::list<ZelkDispatchedJob*> submitQueue;         // jobs whose next step is due
     std::list<Ref<ZelkDispatchedJob>> completionQueue; // every submitted job
-    std::condition_variable_any submitCondition;
-    std::condition_variable_any completionCondition;
-    std::jthread submitWorker;
-    std::jthread completionWorker;
+    std::condition_variable submitCondition;
+    std::condition_variable completionCondition;
+    WorkerThread submitWorker;
+    WorkerThread completionWorker;
 };
 
 } // namespace zelk

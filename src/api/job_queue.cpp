@@ -2,8 +2,6 @@
 
 #include "api/job_queue.h"
 
-#include "api/codec_thread.h"
-
 #include <chrono>
 
 namespace zelk {
@@ -47,7 +45,9 @@ bool ZelkQueuedJob::isAborted() const
 }
 
 JobQueue::JobQueue(const ZelkCodec& codec, const char* threadName)
-    : thread(startCodecThread(codec, threadName, [this](std::stop_token stop) { run(std::move(stop)); }))
+    : thread(
+          &codec, threadName, mutex, changed, [this] { return !jobs.empty(); },
+          [this](WorkerThread::Lock& lock) { serveFirstJob(lock); })
 {
 }
 
@@ -58,31 +58,28 @@ void JobQueue::notify()
     changed.notify_one();
 }
 
-void JobQueue::run(std::stop_token stop)
+void JobQueue::serveFirstJob(WorkerThread::Lock& lock)
 {
     using State = ZelkQueuedJob::State;
-    std::unique_lock lock(mutex);
-    while (changed.wait(lock, stop, [this] { return !jobs.empty(); })) {
-        std::list<Ref<ZelkQueuedJob>> current;
-        current.splice(current.end(), jobs, jobs.begin());
-        ZelkQueuedJob& job = *current.front();
+    std::list<Ref<ZelkQueuedJob>> current;
+    current.splice(current.end(), jobs, jobs.begin());
+    ZelkQueuedJob& job = *current.front();
 
-        const HRESULT result = runStep(job, lock);
-        if (result == S_FALSE && job.state != State::Aborted) {
-            jobs.splice(jobs.end(), current);
-            continue;
-        }
-        const bool completes = job.state != State::Aborted;
-        if (completes) job.state = State::Completed;
-        lock.unlock();
-        completes ? job.complete(result) : job.drop();
-        current.clear(); // perhaps the last reference to the job and its codec
-        lock.lock();
+    const HRESULT result = runStep(job, lock);
+    if (result == S_FALSE && job.state != State::Aborted) {
+        jobs.splice(jobs.end(), current);
+        return;
     }
+    const bool completes = job.state != State::Aborted;
+    if (completes) job.state = State::Completed;
+    lock.unlock();
+    completes ? job.complete(result) : job.drop();
+    current.clear(); // perhaps the last reference to the job and its codec
+    lock.lock();
 }
 
 // Begins and ends with the mutex locked.
-HRESULT JobQueue::runStep(ZelkQueuedJob& job, std::unique_lock<std::mutex>& lock)
+HRESULT JobQueue::runStep(ZelkQueuedJob& job, WorkerThread::Lock& lock)
 {
     using State = ZelkQueuedJob::State;
     for (int pauses = 0; job.state != State::Aborted; ++pauses) {

@@ -3,11 +3,9 @@
 #pragma once
 
 #include "api/job.h"
+#include "platform/thread.h"
 
-#include <condition_variable>
 #include <list>
-#include <mutex>
-#include <thread>
 
 namespace zelk {
 
@@ -54,14 +52,14 @@ public:
 
 private:
     friend class ZelkQueuedJob;
-    void run(std::stop_token stop);
-    HRESULT runStep(ZelkQueuedJob& job, std::unique_lock<std::mutex>& lock);
+    void serveFirstJob(WorkerThread::Lock& lock);
+    HRESULT runStep(ZelkQueuedJob& job, WorkerThread::Lock& lock);
 
     std::mutex mutex;
-    std::condition_variable_any changed;
+    std::condition_variable changed;
     std::list<Ref<ZelkQueuedJob>> jobs;
     bool memoryFreed = false;
-    std::jthread thread;
+    WorkerThread thread;
 };
 
 } // namespace zelk

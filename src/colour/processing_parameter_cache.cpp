@@ -3,6 +3,7 @@
 #include "colour/processing_parameter_cache.h"
 
 #include "colour/names.h"
+#include "platform/process_wide.h"
 
 #include <algorithm>
 #include <array>
@@ -18,24 +19,24 @@ struct ProcessingParameterCache {
     uint64_t nextGeneration = 1;
 };
 
-constinit ProcessingParameterCache cache;
+constinit ProcessWide<ProcessingParameterCache> cache;
 
 } // namespace
 
 std::shared_ptr<const ProcessingParameters> lookupProcessingParameters(const ProcessingKey& key)
 {
-    const std::lock_guard lock(cache.mutex);
+    const std::lock_guard lock(cache->mutex);
     auto entry = std::ranges::find_if(
-        cache.entries, [&](const auto& block) { return block && processingKeysEqual(block->key, key); });
-    if (entry == cache.entries.end()) {
+        cache->entries, [&](const auto& block) { return block && processingKeysEqual(block->key, key); });
+    if (entry == cache->entries.end()) {
         auto block = std::make_shared<ProcessingParameters>();
         if (!buildProcessingParameters(*block, key)) return nullptr;
         block->key = key;
-        block->generation = cache.nextGeneration++;
+        block->generation = cache->nextGeneration++;
         *--entry = std::move(block);
     }
-    std::rotate(cache.entries.begin(), entry, entry + 1);
-    return cache.entries.front();
+    std::rotate(cache->entries.begin(), entry, entry + 1);
+    return cache->entries.front();
 }
 
 bool processingKeysEqual(const ProcessingKey& a, const ProcessingKey& b)

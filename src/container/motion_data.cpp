@@ -2,6 +2,8 @@
 
 #include "container/motion_data.h"
 
+#include "platform/process_wide.h"
+
 namespace zelk {
 namespace {
 
@@ -16,11 +18,11 @@ CVNQTMovie::MetadataKeyDescriptor describe(uint32_t localKeyId, const char* name
 
 const std::array<CVNQTMovie::MetadataKeyDescriptor, 2>& motionDataDescriptors()
 {
-    static const std::array descriptors{
+    static ProcessWide descriptors(std::array{
         describe(code("mogy"), "com.corvantine.motiondata.gyroscope"),
         describe(code("moac"), "com.corvantine.motiondata.accelerometer"),
-    };
-    return descriptors;
+    });
+    return *descriptors;
 }
 
 } // namespace zelk

@@ -11,7 +11,7 @@ namespace zelk {
 
 InstructionSetRegistry::InstructionSetRegistry()
 {
-    if (probeCpuInfo().hasNeon) add(&neonInstructionSetServices());
+    if (hasKernelInstructions()) add(&neonInstructionSetServices());
     selectLast();
 }
 

@@ -120,15 +120,15 @@ bool CpuFrameJob::preparePicture(const OutputKernelParams& pictureParams, Instru
 }
 
 template <CpuFrameJob::Work work>
-void CpuFrameJob::run(TaskScope& scope, void* job, uint32_t index)
+void CpuFrameJob::run(void* job, uint32_t index)
 {
-    (static_cast<CpuFrameJob*>(job)->*work)(scope, index);
+    (static_cast<CpuFrameJob*>(job)->*work)(index);
 }
 
 template <CpuFrameJob::Work work>
-void CpuFrameJob::addTask(uint32_t index, uint32_t firstRow, uint32_t endRow)
+void CpuFrameJob::addTasks(uint32_t first, uint32_t count, uint32_t firstRow, uint32_t endRow)
 {
-    const TaskGraph::Node node = graph.add({run<work>, this, index});
+    const TaskGraph::Node node = graph.add({run<work>, this, first, count});
     for (const StageTask& before : previousStage) {
         if (before.firstRow < endRow + rowsBelow && firstRow < before.endRow + rowsAbove)
             graph.addDependency(before.node, node);
@@ -142,7 +142,7 @@ void CpuFrameJob::addBands(uint32_t rows)
     const OutputRect& crop = geometry.rectangle;
     if (crop.width == 0) return;
     for (uint32_t row = 0; row < crop.height; row += rows)
-        addTask<work>(row / rows, crop.y + row, crop.y + std::min(row + rows, crop.height));
+        addTasks<work>(row / rows, 1, crop.y + row, crop.y + std::min(row + rows, crop.height));
 }
 
 // Tile rows, boundary filter, reconstruction, output: a task waits only for the earlier ones that finish rows it reads.
@@ -155,12 +155,13 @@ TaskGraph& CpuFrameJob::buildGraph()
         const uint32_t blockRows = geometry.block.plane0.rows;
         for (uint32_t i = 0; i < geometry.tileRows; ++i) {
             const TileSpan& rows = geometry.rows[i];
-            addTask<&CpuFrameJob::decodeTileRow>(i, rows.first * blockRows, (rows.first + rows.covered) * blockRows);
+            addTasks<&CpuFrameJob::decodeTile>(i * geometry.tileColumns, geometry.tileColumns, rows.first * blockRows,
+                (rows.first + rows.covered) * blockRows);
         }
         endStage();
     }
     if ((jobFlags & JobFlagBoundaryFilter) && request->boundaryFilterEnabled && planes[3].data) {
-        addTask<&CpuFrameJob::filterBoundaries>(0, 0, geometry.planeHeight);
+        addTasks<&CpuFrameJob::filterBoundaries>(0, 1, 0, geometry.planeHeight);
         endStage();
     }
     if (makesPicture() && reconstruction) {
@@ -205,15 +206,9 @@ TileDecodeJob CpuFrameJob::buildTileDecodeJob(uint32_t tileColumn, uint32_t tile
     return tile;
 }
 
-void CpuFrameJob::decodeTileRow(TaskScope& scope, uint32_t tileRow)
+void CpuFrameJob::decodeTile(uint32_t tileIndex)
 {
-    for (uint32_t column = 0; column < geometry.tileColumns; ++column)
-        scope.spawn({run<&CpuFrameJob::decodeTile>, this, column * maxTileColumns + tileRow});
-}
-
-void CpuFrameJob::decodeTile(TaskScope&, uint32_t tileIndex)
-{
-    const uint32_t tileColumn = tileIndex / maxTileColumns, tileRow = tileIndex % maxTileColumns;
+    const uint32_t tileColumn = tileIndex % geometry.tileColumns, tileRow = tileIndex / geometry.tileColumns;
     TileDecodeJob tile = buildTileDecodeJob(tileColumn, tileRow);
     const TileSpan &columns = geometry.columns[tileColumn], &rows = geometry.rows[tileRow];
     // What no decoder writes must not show what the buffer held before.
@@ -224,7 +219,7 @@ void CpuFrameJob::decodeTile(TaskScope&, uint32_t tileIndex)
     if (readable) tileDecoder(tile, factors, static_cast<const uint8_t*>(request->buffers.bitstream.pointer));
 }
 
-void CpuFrameJob::filterBoundaries(TaskScope&, uint32_t)
+void CpuFrameJob::filterBoundaries(uint32_t)
 {
     if (auxBits(*header) % 8 != 0) return; // half bytes of codes hold no weights for these edges
     filterTileBoundaries(
@@ -233,14 +228,14 @@ void CpuFrameJob::filterBoundaries(TaskScope&, uint32_t)
         geometry);
 }
 
-void CpuFrameJob::reconstructBand(TaskScope&, uint32_t band)
+void CpuFrameJob::reconstructBand(uint32_t band)
 {
     const uint32_t row = band * bandRows, height = geometry.rectangle.height;
     reconstruction(
         reconstructed, decodedPlanes(), *params, geometry.rectangle.y + row, std::min(bandRows, height - row));
 }
 
-void CpuFrameJob::developBand(TaskScope&, uint32_t band)
+void CpuFrameJob::developBand(uint32_t band)
 {
     const DecodedPlanes decoded = decodedPlanes();
     const uint16_t* plane0 = reconstruction ? reconstructed.plane0 : decoded.plane0;

@@ -43,7 +43,7 @@ public:
     TileDecodeJob buildTileDecodeJob(uint32_t tileColumn, uint32_t tileRow) const;
 
 private:
-    using Work = void (CpuFrameJob::*)(TaskScope& scope, uint32_t index);
+    using Work = void (CpuFrameJob::*)(uint32_t index);
     struct StageTask {
         uint32_t firstRow, endRow; // that it finishes in plane 0
         TaskGraph::Node node;
@@ -52,18 +52,17 @@ private:
     void placePlanes();
     DecodedPlanes decodedPlanes() const;
     template <Work work>
-    static void run(TaskScope& scope, void* job, uint32_t index);
+    static void run(void* job, uint32_t index);
     template <Work work>
-    void addTask(uint32_t index, uint32_t firstRow, uint32_t endRow);
+    void addTasks(uint32_t first, uint32_t count, uint32_t firstRow, uint32_t endRow);
     template <Work work>
     void addBands(uint32_t rows);
     void endStage();
 
-    void decodeTileRow(TaskScope& scope, uint32_t tileRow);
-    void decodeTile(TaskScope&, uint32_t tile);
-    void filterBoundaries(TaskScope&, uint32_t);
-    void reconstructBand(TaskScope&, uint32_t band);
-    void developBand(TaskScope&, uint32_t band);
+    void decodeTile(uint32_t tile);
+    void filterBoundaries(uint32_t);
+    void reconstructBand(uint32_t band);
+    void developBand(uint32_t band);
 
     uint32_t jobFlags;
     const FrameJobRequest* request;

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 namespace zelk {
@@ -38,8 +39,7 @@ struct FrameJobScheduler::State {
     std::vector<std::unique_ptr<Job>> idleJobs;
     OutputKernelParamsCache paramsCache;
 
-    uint32_t workerCount = 0;
-    std::unique_ptr<TaskExecutor> executor;
+    std::optional<TaskExecutor> executor;
 };
 
 // Waits while as many frames are in flight as there are parameter blocks.
@@ -78,10 +78,7 @@ void FrameJobScheduler::State::complete(void* finishedJob)
     scheduler.dispatcher->onJobStepDone(true, token);
 }
 
-FrameJobScheduler::FrameJobScheduler() : state(std::make_unique<State>())
-{
-    setWorkerCount(0);
-}
+FrameJobScheduler::FrameJobScheduler() : state(std::make_unique<State>()) {}
 
 FrameJobScheduler::~FrameJobScheduler()
 {
@@ -98,25 +95,22 @@ void FrameJobScheduler::setInstructionSet(InstructionSetServices* instructionSet
     state->instructionSet = instructionSet;
 }
 
-void FrameJobScheduler::setWorkerCount(uint32_t count)
+void FrameJobScheduler::startWorkers(uint32_t count)
 {
     const uint32_t hardwareThreads = probeCpuInfo().hardwareThreadCount;
-    count = count == 0 ? hardwareThreads : std::min(count, hardwareThreads);
-    if (count == state->workerCount) return;
-    state->executor = std::make_unique<TaskExecutor>(count);
-    state->workerCount = count;
+    state->executor.emplace(count == 0 ? hardwareThreads : std::min(count, hardwareThreads));
 }
 
 void FrameJobScheduler::waitUntilIdle()
 {
-    state->executor->waitUntilIdle();
+    if (state->executor) state->executor->waitUntilIdle();
 }
 
 bool FrameJobScheduler::submitFrameJob(
     uint32_t jobFlags, const ProcessingParameters* parameters, const FrameJobRequest* request, void* jobToken)
 {
     InstructionSetServices* instructionSet = state->instructionSet;
-    if (!request || !instructionSet || ((jobFlags & JobFlagProcess) && !parameters)) return false;
+    if (!request || !instructionSet || !state->executor || ((jobFlags & JobFlagProcess) && !parameters)) return false;
 
     State::AdmittedJob job = state->admit();
     job->token = jobToken;

@@ -19,10 +19,11 @@ public:
     FrameJobScheduler(const FrameJobScheduler&) = delete;
     FrameJobScheduler& operator=(const FrameJobScheduler&) = delete;
 
-    // Set while idle. No worker count, or 0, means one worker for each hardware thread.
+    // All three come before the first frame, or while idle.
     void setDispatcher(JobStepReceiver* dispatcher);
     void setInstructionSet(InstructionSetServices* instructionSet);
-    void setWorkerCount(uint32_t count);
+    void startWorkers(
+        uint32_t count); // at most one for each hardware thread, which 0 stands for; throws without threads
 
     // Hands a frame to the workers and returns; blocks while 32 frames are in flight. The parameters may be null when
     // the flags ask for no image. True: JobStepReceiver::onJobStepDone follows exactly once, from a worker thread and

@@ -8,6 +8,7 @@
 #include "decode/plane_operations.h"
 #include "decode/reconstruction.h"
 #include "decode/tile_decoders.h"
+#include "platform/process_wide.h"
 
 namespace zelk {
 namespace {
@@ -73,8 +74,8 @@ public:
 
 InstructionSetServices& neonInstructionSetServices()
 {
-    static NeonInstructionSetServices services;
-    return services;
+    static ProcessWide<NeonInstructionSetServices> services;
+    return *services;
 }
 
 } // namespace zelk

@@ -71,7 +71,7 @@ public:
         const float* input1, const float* input2, float* output0, float* output1, float* output2) = 0;
 };
 
-// The built-in set, "neon" on every processor. It lives as long as the process.
+// The built-in set, "neon" on every processor. It lives as long as the library.
 InstructionSetServices& neonInstructionSetServices();
 
 } // namespace zelk

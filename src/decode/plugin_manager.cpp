@@ -4,6 +4,7 @@
 
 #include "decode/cpu_decoder_services.h"
 #include "platform/dynamic_library.h"
+#include "platform/process_wide.h"
 
 namespace zelk {
 namespace {
@@ -30,11 +31,8 @@ std::array<std::string, 5> pluginSearchFolders()
         own + "CorvantineRawAPI/", "./CorvantineRawAPI/"};
 }
 
-CpuDecoderServices& cpuDecoderServices()
-{
-    static CpuDecoderServices services;
-    return services;
-}
+ProcessWide<CpuDecoderServices> cpuDecoderServices;
+ProcessWide<DecoderPluginManager> manager;
 
 } // namespace
 
@@ -55,14 +53,12 @@ std::string pluginDirectoryFromAddress(const void* address)
 
 DecoderPluginManager& decoderPluginManager()
 {
-    static DecoderPluginManager manager;
-    return manager;
+    return *manager;
 }
 
 DecoderPluginManager::DecoderPluginManager()
     : pluginDirectory(pluginDirectoryFromAddress(reinterpret_cast<const void*>(&decoderPluginManager)))
 {
-    cpuDecoderServices(); // made first, so that it outlives the manager
     parameters[0] = parameters[1] = 1;
 }
 
@@ -90,8 +86,8 @@ bool DecoderPluginManager::loadDecoderLibrary(uint64_t index)
     Entry& entry = entries[index];
     if (entry.services) return true;
     if (index == CpuBackEnd) {
-        entry.services = &cpuDecoderServices();
-        return cpuDecoderServices().loadInstructionSetPlugins(pluginDirectory);
+        entry.services = &*cpuDecoderServices;
+        return cpuDecoderServices->loadInstructionSetPlugins(pluginDirectory);
     }
     const auto load = [&](const std::string& folder) {
         void* const library = openDynamicLibrary((folder + decoderBackendTable[index].libraryStem).c_str());
@@ -157,7 +153,7 @@ void DecoderPluginManager::setParameter(int32_t index, float value)
 
 InstructionSetLookup* DecoderPluginManager::getInstructionSetLookup()
 {
-    return cpuDecoderServices().getInstructionSetLookup();
+    return cpuDecoderServices->getInstructionSetLookup();
 }
 
 } // namespace zelk

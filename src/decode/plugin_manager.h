@@ -52,7 +52,7 @@ private:
     std::array<float, 12> parameters{};
 };
 
-// The process-wide one.
+// The process-wide one, made when the library is loaded.
 DecoderPluginManager& decoderPluginManager();
 
 // The plug-in directory that belongs to the image holding the address: a bundle's "Libraries" folder or the

@@ -144,7 +144,7 @@ void CellSource::loadFullScale(int row, PixelStrip& pixels)
     auto& [brightness, plane1, plane2] = pixels.values;
     if (lowerRow) {
         const HalfRow& lower1 = sites(0, 1);
-#pragma GCC ivdep
+        ZELK_INDEPENDENT_ROUNDS
         for (int i = 0; i < stripPairs; ++i) {
             plane1[2 * i] = ownEven[i] * (lower1[i] + upper1[i]) / (lowerEven[i] + upperEven[i]);
             plane1[2 * i + 1] = ownOdd[i + 1] * (upper1[i] + upper1[i + 1] + lower1[i] + lower1[i + 1]) /
@@ -154,7 +154,7 @@ void CellSource::loadFullScale(int row, PixelStrip& pixels)
         }
     } else {
         const HalfRow& upper2 = sites(1, 0);
-#pragma GCC ivdep
+        ZELK_INDEPENDENT_ROUNDS
         for (int i = 0; i < stripPairs; ++i) {
             plane1[2 * i] = upper1[i];
             plane1[2 * i + 1] = ownOdd[i + 1] * (upper1[i] + upper1[i + 1]) / (ownEven[i + 1] + ownEven[i]);
@@ -176,7 +176,7 @@ void CellSource::loadReducedScale(int row, PixelStrip& pixels)
         const HalfRow &upperLevels = upperCells.levels[plane], &lowerLevels = lowerCells.levels[plane];
         float weights[2][4];
         std::memcpy(weights, &(plane == 0 ? params.cellWeightsA : params.cellWeightsB)[8 * lowerRow], sizeof weights);
-#pragma GCC ivdep
+        ZELK_INDEPENDENT_ROUNDS
         for (int i = 0; i < stripPairs; ++i)
             for (int j = 0; j < 2; ++j) {
                 const auto [lowerLeft, lowerRight, upperRight, upperLeft] = weights[j];

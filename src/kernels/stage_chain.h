@@ -70,7 +70,7 @@ inline void recoverHighlights(const OutputKernelParams& params, PixelStrip& pixe
     for (const auto [targetChannel, partnerChannel, refRatio, partnerRatio] : params.highlightPasses) {
         float* const target = pixels.values[targetChannel];
         const float* const partner = pixels.values[partnerChannel];
-#pragma GCC ivdep
+        ZELK_INDEPENDENT_ROUNDS
         for (int i = 0; i < stripLength; ++i) {
             const float weight = std::fma(-ramp(partner[i]), 0.5f, 0.5f);
             const float fromReference = refRatio * reference[i], fromPartner = partnerRatio * partner[i];

@@ -11,6 +11,13 @@
 #include <cstring>
 #include <limits>
 
+// Before a loop in which no round reads what another one writes.
+#ifdef __clang__
+#define ZELK_INDEPENDENT_ROUNDS _Pragma("clang loop vectorize(assume_safety)")
+#else
+#define ZELK_INDEPENDENT_ROUNDS _Pragma("GCC ivdep")
+#endif
+
 namespace zelk {
 
 constexpr int stripLength = 128;

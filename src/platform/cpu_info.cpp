@@ -2,42 +2,55 @@
 
 #include "platform/cpu_info.h"
 
-#include <fstream>
-#include <string>
+#include <algorithm>
+#include <cstdio>
 #include <thread>
+
+#if defined(__x86_64__)
+#include <cpuid.h>
+#endif
 
 namespace zelk {
 namespace {
 
+CpuInfo::Name readProcessorName()
+{
+    CpuInfo::Name name{};
+    std::FILE* const file = std::fopen("/proc/cpuinfo", "re");
+    if (!file) return name;
+    for (char line[256]; std::fgets(line, sizeof line, file);) {
+        if (std::sscanf(line, "model name : %47[^\n]", name.data()) == 1) break;
+    }
+    std::fclose(file);
+    return name;
+}
+
+} // namespace
+
+// On x86-64 those of x86-64-v3, a name that clang 16 doesn't know here; nor does it know the last three by name.
 bool hasKernelInstructions()
 {
 #if defined(__x86_64__)
-    return __builtin_cpu_supports("x86-64-v3");
+    __builtin_cpu_init(); // this may run before the constructor that does it
+    const auto hasBits = [](unsigned leaf, unsigned bits) {
+        unsigned a = 0, b = 0, c = 0, d = 0;
+        return __get_cpuid(leaf, &a, &b, &c, &d) && (c & bits) == bits;
+    };
+    return __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma") && __builtin_cpu_supports("bmi") &&
+           __builtin_cpu_supports("bmi2") && hasBits(1, bit_MOVBE | bit_F16C) && hasBits(0x80000001, bit_LZCNT);
 #else
     return true;
 #endif
 }
 
-std::string processorName()
+CpuInfo probeCpuInfo() noexcept
 {
-    std::ifstream file("/proc/cpuinfo");
-    for (std::string line; std::getline(file, line);) {
-        if (!line.starts_with("model name")) continue;
-        const size_t colon = line.find(": ");
-        return colon == std::string::npos ? std::string() : line.substr(colon + 2);
-    }
-    return {};
-}
-
-} // namespace
-
-CpuInfo probeCpuInfo()
-{
-    CpuInfo info{};
-    info.hasNeon = hasKernelInstructions();
-    info.hardwareThreadCount = std::thread::hardware_concurrency();
-    processorName().copy(info.brandString, sizeof(info.brandString) - 1);
-    return info;
+    static const CpuInfo::Name name = readProcessorName();
+    return {.hardwareThreadCount = std::max(std::thread::hardware_concurrency(), 1u),
+        .hasAvx = false,
+        .hasAvx2 = false,
+        .hasNeon = hasKernelInstructions(),
+        .brandString = name};
 }
 
 } // namespace zelk

@@ -1,52 +1,61 @@
-// Graphs of small tasks on a fixed number of worker threads. One executor serves many graphs at once, the
-// oldest first.
-// Tasks are plain functions with what they work on: running a graph again allocates nothing new.
+// Graphs of small tasks on a fixed number of worker threads. One executor serves many graphs at once, the oldest first.
+// All memory is taken before a graph starts, so that one that has started always completes.
 
 #pragma once
 
+#include "platform/thread.h"
+
 #include <cstdint>
-#include <memory>
+#include <list>
+#include <vector>
 
 namespace zelk {
 
-class TaskScope;
-
-struct Task {
-    void (*run)(TaskScope& scope, void* context, uint32_t index); // must not throw
+// A function that is called once for each of `count` indices from `first` on, side by side where workers are free.
+struct Tasks {
+    void (*run)(void* context, uint32_t index); // must not throw
     void* context;
-    uint32_t index = 0;
-};
-
-// Handed to a running task: adds tasks to its node. What depends on the node waits for them as well.
-class TaskScope {
-public:
-    virtual void spawn(Task task) = 0;
-
-protected:
-    ~TaskScope() = default;
+    uint32_t first = 0;
+    uint32_t count = 1; // at least 1
 };
 
 // Tasks and their order. It may be run again, and must not change or go away while it runs.
 class TaskGraph {
 public:
-    TaskGraph();
-    ~TaskGraph();
-
-    using Node = uint32_t;
-    Node add(Task task);
+    using Node = uint32_t; // of the nodes that are ready, the one that was added first goes first
+    Node add(Tasks tasks);
     void addDependency(Node before, Node after);
     void clear(); // keeps the memory for the next use
 
 private:
     friend class TaskExecutor;
-    struct State;
-    std::unique_ptr<State> state;
+    static constexpr uint32_t noEdge = ~0u;
+    struct Edge {
+        Node after;
+        uint32_t next; // that leaves the same node
+    };
+    struct NodeState {
+        Tasks tasks;
+        uint32_t firstEdge = noEdge;
+        uint32_t dependencies = 0;
+        uint32_t waitingFor = 0, started = 0, finished = 0; // during a run
+    };
+
+    void begin();
+    void makeReady(Node node);
+    std::pair<Node, uint32_t> takeTask(); // the node and the index
+    void finishTask(Node node);
+
+    std::vector<NodeState> nodes;
+    std::vector<Edge> edges;
+    std::vector<Node> ready; // a heap of those with tasks that can start
+    size_t unfinishedNodes = 0;
 };
 
 class TaskExecutor {
 public:
-    explicit TaskExecutor(uint32_t workerCount);
-    ~TaskExecutor(); // waits until idle; its threads are gone afterwards
+    explicit TaskExecutor(uint32_t workerCount); // starts them all, or throws
+    ~TaskExecutor() { waitUntilIdle(); }
 
     // Starts the graph and returns, or throws and has started nothing. The completion call comes on a worker after the
     // last task, and may change, rerun or destroy the graph. The executor is idle once all completion calls have
@@ -55,9 +64,20 @@ public:
     void waitUntilIdle();
 
 private:
-    friend class TaskGraph;
-    struct State;
-    std::unique_ptr<State> state;
+    struct Run {
+        TaskGraph& graph;
+        void (*completion)(void* context);
+        void* context;
+    };
+    std::list<Run>::iterator oldestWithWork();
+    bool hasWork() { return oldestWithWork() != runs.end(); }
+    void runOneTask(WorkerThread::Lock& lock);
+
+    std::mutex mutex; // guards the runs and the progress of their graphs
+    std::condition_variable workReady, idle;
+    std::list<Run> runs;   // the oldest first
+    size_t unreported = 0; // runs whose completion call has not returned
+    std::list<WorkerThread> workers;
 };
 
 } // namespace zelk

@@ -3,6 +3,7 @@
 #include "api/clip.h"
 #include "api/resolution_scale.h"
 #include "clip_maker.h"
+#include "joining_thread.h"
 #include "test_caller.h"
 #include "values.h"
 
@@ -495,18 +496,18 @@ TEST_F(ClipTest, ServesManyThreadsAtOnce)
     callback->onTrim = [&](IZelkJob*, HRESULT result) { exports += result == S_OK; };
     constexpr int rounds = 30;
     const auto repeat = [&](auto operation) {
-        return std::jthread([=] {
+        return JoiningThread([=] {
             for (int i = 0; i < rounds; ++i) operation(i);
         });
     };
     {
         const auto attributes = query<IZelkClipProcessingAttributes>(*clip);
-        const std::jthread threads[] = {repeat([&](int i) {
-                                            attributes->SetClipAttribute(
-                                                ZelkClipAttributeContrast, Value(1 + float(i) / 100));
-                                            attributes->SetClipAttribute(ZelkClipAttributeGamma, Value("Rec.709"));
-                                            if (i % 10 == 9) clip->ReloadSidecarFile();
-                                        }),
+        const JoiningThread threads[] = {repeat([&](int i) {
+                                             attributes->SetClipAttribute(
+                                                 ZelkClipAttributeContrast, Value(1 + float(i) / 100));
+                                             attributes->SetClipAttribute(ZelkClipAttributeGamma, Value("Rec.709"));
+                                             if (i % 10 == 9) clip->ReloadSidecarFile();
+                                         }),
             repeat([&](int) {
                 Value gamma;
                 EXPECT_EQ(attributes->GetClipAttribute(ZelkClipAttributeGamma, &gamma), S_OK);

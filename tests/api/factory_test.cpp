@@ -2,6 +2,7 @@
 
 #include "api/factory.h"
 #include "decode/plugin_manager.h"
+#include "joining_thread.h"
 
 #include <gtest/gtest.h>
 #include <thread>
@@ -50,7 +51,7 @@ TEST(Factory, RefusesNullAndUnknownInterfaces)
 
 TEST(Factory, ComesAndGoesWhileOtherThreadsAskForIt)
 {
-    std::vector<std::jthread> threads;
+    std::vector<JoiningThread> threads;
     for (int i = 0; i < 4; ++i) {
         threads.emplace_back([] {
             for (int round = 0; round < 300; ++round) {

@@ -5,6 +5,7 @@
 #include "api/variant.h"
 #include "clip_maker.h"
 #include "decode/plugin_manager.h"
+#include "joining_thread.h"
 #include "test_caller.h"
 
 #include <fstream>
@@ -386,23 +387,25 @@ TEST_F(FrameTest, JobsTakeEachChoiceAsAWhole)
     ASSERT_EQ(read(*clip, 0), S_OK);
     const auto sizes = query<IZelkClipResolutions>(*clip);
     const auto decoder = query<IZelkManualDecoderCpu>(*codec);
-    std::jthread chooser([&](std::stop_token stop) {
-        while (!stop.stop_requested()) {
+    std::atomic<bool> done = false;
+    const JoiningThread chooser([&] {
+        while (!done) {
             frame->SetResolutionScale(ZelkResolutionScaleEighth);
             frame->SetResourceFormat(ZelkResourceFormatRgba8);
             frame->SetResolutionScale(ZelkResolutionScaleFull);
             frame->SetResourceFormat(ZelkResourceFormatBgraFloat);
         }
     });
-    for (int i = 0; i < 10000; ++i) {
-        DecodeState state;
+    for (int i = 0; i < 10000 && !HasFailure(); ++i) {
+        DecodeState state{};
         uint32_t width = 0, height = 0;
-        ASSERT_EQ(decoder->FillDecodeState(frame.get(), nullptr, nullptr, &state, sizeof state), S_OK);
+        EXPECT_EQ(decoder->FillDecodeState(frame.get(), nullptr, nullptr, &state, sizeof state), S_OK);
         sizes->GetResolution(state.scaleIndex, &width, &height);
-        ASSERT_EQ(state.outputWidth, width);
-        ASSERT_EQ(state.outputHeight, height);
-        ASSERT_GE(state.processedBufferSize, width * height * bytesPerPixel(state.resourceFormat));
+        EXPECT_EQ(state.outputWidth, width);
+        EXPECT_EQ(state.outputHeight, height);
+        EXPECT_GE(state.processedBufferSize, width * height * bytesPerPixel(state.resourceFormat));
     }
+    done = true;
 }
 
 // A back-end that develops a frame on its own memory, after the processor has decoded it there.
@@ -500,7 +503,7 @@ TEST_F(FrameTest, EveryFrameArrivesOnceAndNothingIsLeftBehind)
     {
         Ref<ZelkCodec> codecs[] = {std::exchange(codec, nullptr), Ref<ZelkCodec>::take(new ZelkCodec(*factory))};
         codecs[1]->SetCallback(callback.get());
-        std::vector<std::jthread> threads;
+        std::vector<JoiningThread> threads;
         for (int thread = 0; thread < threadCount; ++thread) {
             threads.emplace_back([&, thread, codec = codecs[thread % 2]]() mutable {
                 const auto clip = openClip(*codec, samplePath(thread % 4 < 2 ? "variant1" : "variant2"));

@@ -1,6 +1,7 @@
 // Order, number and threads of completions, with jobs whose steps the tests end themselves.
 
 #include "api/dispatched_job.h"
+#include "joining_thread.h"
 #include "test_caller.h"
 
 #include <future>
@@ -125,13 +126,14 @@ TEST_F(JobDispatcherTest, EveryJobEndsOnceWhoeverIsFaster)
     std::vector<Ref<TestJob>> running;
     std::atomic<size_t> expected = 0, aborted = 0, refused = 0;
 
-    const auto endAnyStep = [&](std::stop_token stop) {
+    std::atomic<bool> allDone = false;
+    const auto endAnyStep = [&] {
         std::minstd_rand random(unsigned(std::hash<std::thread::id>()(std::this_thread::get_id())));
         while (true) {
             Ref<TestJob> job;
             {
                 const std::lock_guard lock(mutex);
-                if (running.empty() && stop.stop_requested()) return;
+                if (running.empty() && allDone) return;
                 if (!running.empty()) {
                     std::swap(running[random() % running.size()], running.back());
                     job = std::move(running.back());
@@ -162,11 +164,12 @@ TEST_F(JobDispatcherTest, EveryJobEndsOnceWhoeverIsFaster)
         }
     };
     {
-        std::jthread enders[] = {std::jthread(endAnyStep), std::jthread(endAnyStep)};
+        JoiningThread enders[] = {JoiningThread(endAnyStep), JoiningThread(endAnyStep)};
         std::vector<std::thread> threads;
         for (size_t i = 0; i < submitters; ++i) threads.emplace_back(submitMany, i);
         for (std::thread& thread : threads) thread.join();
         codec->WaitForJobs();
+        allDone = true;
     }
     EXPECT_EQ(completions.size(), expected);
     EXPECT_EQ(expected + aborted + refused, submitters * jobsEach);

@@ -4,6 +4,7 @@
 #include "corvantine_raw_api.h"
 #include "decode/back_end.h"
 #include "decode/decode_state.h"
+#include "joining_thread.h"
 
 #include <cstring>
 #include <mutex>
@@ -68,7 +69,7 @@ public:
 private:
     JobStepReceiver* dispatcher = nullptr;
     std::mutex mutex;
-    std::vector<std::jthread> steps;
+    std::vector<JoiningThread> steps;
 };
 
 class Services final : public DecoderServices {

@@ -1,6 +1,7 @@
 // Which blocks the cache keeps, and that every thread gets the right one.
 
 #include "colour/processing_parameter_cache.h"
+#include "joining_thread.h"
 
 #include <cmath>
 #include <gtest/gtest.h>
@@ -96,7 +97,7 @@ TEST(ProcessingParameterCache, SharesBlocksBetweenEqualKeys)
 
 TEST(ProcessingParameterCache, GivesEveryThreadTheRightBlock)
 {
-    std::vector<std::jthread> threads;
+    std::vector<JoiningThread> threads;
     for (uint32_t seed = 0; seed < 4; ++seed)
         threads.emplace_back([seed] {
             std::mt19937 random(seed);

@@ -139,7 +139,7 @@ class Scheduler : JobStepReceiver {
 public:
     explicit Scheduler(uint32_t workers = 0)
     {
-        scheduler.setWorkerCount(workers);
+        scheduler.startWorkers(workers);
         scheduler.setDispatcher(this);
         scheduler.setInstructionSet(&neonInstructionSetServices());
     }

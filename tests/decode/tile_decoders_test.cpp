@@ -24,8 +24,9 @@ const ZelkFrameHeader& headerOf(const Bytes& frame)
 Bytes firstFrame(const std::string& clip)
 {
     const Bytes file = readFile(std::filesystem::path(ZELK_TEST_DATA) / clip);
+    constexpr std::string_view magic = "zelk";
     for (auto at = file.begin();; ++at) { // "zelk" stands elsewhere too
-        at = std::search(at, file.end(), "zelk", "zelk" + 4);
+        at = std::search(at, file.end(), magic.begin(), magic.end());
         if (file.end() - at < ptrdiff_t(frameHeaderSize)) return {};
         const ptrdiff_t size = at[4] << 24 | at[5] << 16 | at[6] << 8 | at[7];
         if (size < ptrdiff_t(frameHeaderSize) || size > file.end() - at) continue;

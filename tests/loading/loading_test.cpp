@@ -55,17 +55,13 @@ struct Caller final : Callback {
 
 class LoadingTest : public testing::Test {
 protected:
+    // A sanitizer adds a thread of its own with the first one.
     void SetUp() override
     {
-#ifdef __SANITIZE_THREAD__
-        GTEST_SKIP() << "the sanitizer doesn't see how the system takes back the memory of threads that have ended";
-#endif
+        std::thread([] {}).join();
     }
 
-    void load()
-    {
-        library = dlopen(ZELK_LIBRARY, RTLD_NOW | RTLD_LOCAL);
-    }
+    void load() { library = dlopen(ZELK_LIBRARY, RTLD_NOW | RTLD_LOCAL); }
 
     template <class Function>
     Function* find(const char* name)

@@ -37,19 +37,16 @@ struct Diamond {
     void build()
     {
         graph.clear();
-        const auto spread = graph.add({[](TaskScope& scope, void* context, uint32_t) {
-                                           const auto square = [](TaskScope&, void* context, uint32_t i) {
-                                               static_cast<Diamond*>(context)->squares[i] += uint64_t(i) * i;
-                                           };
-                                           for (uint32_t i = 0; i < width; ++i) scope.spawn({square, context, i});
-                                       },
-            this});
-        const auto gather = graph.add({[](TaskScope&, void* context, uint32_t) {
+        const auto square = [](void* context, uint32_t i) {
+            static_cast<Diamond*>(context)->squares[i] += uint64_t(i) * i;
+        };
+        const auto low = graph.add({square, this, 0, 20}), high = graph.add({square, this, 20, width - 20});
+        const auto gather = graph.add({[](void* context, uint32_t) {
                                            auto& self = *static_cast<Diamond*>(context);
                                            self.sum = std::accumulate(self.squares.begin(), self.squares.end(), 0ull);
                                        },
             this});
-        graph.addDependency(spread, gather);
+        for (const auto half : {low, high}) graph.addDependency(half, gather);
     }
 };
 
@@ -77,7 +74,7 @@ TEST(TaskGraph, TheOldestGraphGoesFirst)
         std::atomic<bool> allSubmitted = false;
         std::vector<uint32_t> tasks;
     } log;
-    const auto note = [](TaskScope&, void* context, uint32_t index) {
+    const auto note = [](void* context, uint32_t index) {
         auto& log = *static_cast<Log*>(context);
         log.allSubmitted.wait(false);
         log.tasks.push_back(index);
@@ -128,7 +125,7 @@ TEST(TaskGraph, RunsAsManyWorkersAsAskedAndEndsThem)
         } meeting{workers};
         TaskGraph graph;
         for (uint32_t i = 0; i < 4 * all; ++i) {
-            graph.add({[](TaskScope&, void* context, uint32_t) {
+            graph.add({[](void* context, uint32_t) {
                            auto& meeting = *static_cast<Meeting*>(context);
                            const uint32_t now = ++meeting.inside;
                            for (uint32_t most = meeting.most; now > most;) {

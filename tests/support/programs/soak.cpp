@@ -7,6 +7,7 @@
 #include "clip_maker.h"
 #include "frame_encoder.h"
 #include "helpers.h"
+#include "joining_thread.h"
 #include "temporary_folder.h"
 
 #include <algorithm>
@@ -362,7 +363,7 @@ public:
 
     void run(Clock::time_point end)
     {
-        std::vector<std::jthread> threads;
+        std::vector<JoiningThread> threads;
         for (uint32_t number = 1; number <= threadCount; ++number) {
             threads.emplace_back([this, end, number] {
                 dice.seed(seed + roundNumber * (threadCount + 1) + number);

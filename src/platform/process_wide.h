@@ -1,0 +1,34 @@
+// Objects that live from the loading of the library to its unloading.
+
+#pragma once
+
+#include <atomic>
+#include <utility>
+
+namespace zelk {
+
+// Set while a factory lives, and so while anything lives that a caller got from one.
+inline std::atomic<bool> isLibraryInUse = false;
+
+// For a static object. When the process exits with the library in use it is not destroyed: the host's own static
+// objects may hold a codec and end later, and a codec's threads may still run.
+template <class T>
+class ProcessWide {
+public:
+    constexpr ProcessWide() : object() {}
+    explicit ProcessWide(T value) : object(std::move(value)) {}
+    ~ProcessWide()
+    {
+        if (!isLibraryInUse) object.~T();
+    }
+
+    T& operator*() { return object; }
+    T* operator->() { return &object; }
+
+private:
+    union {
+        T object;
+    };
+};
+
+} // namespace zelk
