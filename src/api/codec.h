@@ -65,9 +65,6 @@ private:
 
     const Ref<IZelkFactory> factory;
 
-    std::mutex callbackMutex;
-    Ref<IZelkCallback> callback;
-
     std::mutex preparationMutex;
     std::vector<std::pair<void*, void*>> preparations; // context and command queue of those that run
 
@@ -75,8 +72,10 @@ private:
     std::condition_variable pendingChanged;
     uint32_t pendingJobs = 0;
 
-    // The pipeline may use a device that the configuration holds, so it goes first.
+    // They end from the bottom up: the threads and the pipeline, then the callback, then the configuration.
     ZelkConfiguration codecConfiguration;
+    std::mutex callbackMutex;
+    Ref<IZelkCallback> callback;
     JobQueue readJobQueue;
     JobDispatcher jobDispatcher;
     JobQueue trimJobQueue;

@@ -56,8 +56,8 @@ HRESULT ZelkConfiguration::choosePipeline(ZelkPipeline newPipeline, void* newCon
     const bool onProcessor = newPipeline == ZelkPipelineCpu;
     if (ownsResourceManager) {
         DecoderServices* const services = onProcessor ? nullptr : servicesOfPipeline(newPipeline);
-        replaced.manager = std::exchange(
-            resourceManager, Ref<IZelkResourceManager>::take(new ZelkResourceManager(newPipeline, services, factory)));
+        replaced.manager = std::exchange(resourceManager,
+            Ref<IZelkResourceManager>::take(new ZelkResourceManager(newPipeline, services, factory, newDevice)));
     }
     pipeline = newPipeline;
     context = onProcessor ? nullptr : newContext;
@@ -164,7 +164,7 @@ HRESULT ZelkConfiguration::SetResourceManager(IZelkResourceManager* manager)
         const std::lock_guard lock(mutex);
         if (!manager) {
             replaced = Ref<IZelkResourceManager>::take(
-                new ZelkResourceManager(pipeline, servicesOfPipeline(pipeline), factory));
+                new ZelkResourceManager(pipeline, servicesOfPipeline(pipeline), factory, device.get()));
         }
         std::swap(resourceManager, replaced);
         ownsResourceManager = !manager;
@@ -186,6 +186,12 @@ HRESULT ZelkConfiguration::SetInstructionSet(uint32_t newInstructionSet)
     const std::lock_guard lock(mutex);
     instructionSet = newInstructionSet;
     return S_OK;
+}
+
+Ref<IZelkPipelineDevice> ZelkConfiguration::pipelineDevice() const
+{
+    const std::lock_guard lock(mutex);
+    return device;
 }
 
 bool ZelkConfiguration::ownsResourceManagerFlag() const

@@ -37,6 +37,7 @@ public:
     HRESULT GetInstructionSet(uint32_t* instructionSet) override;
     HRESULT SetInstructionSet(uint32_t instructionSet) override;
 
+    Ref<IZelkPipelineDevice> pipelineDevice() const; // null when the handles are the caller's
     bool ownsResourceManagerFlag() const;
     bool perFrameTimelineFlag() const;
     bool anamorphicFromMetadataFlag() const;
@@ -45,8 +46,8 @@ private:
     // What an operation takes out of the configuration. It is released after the mutex, since a caller's object may
     // call the library as it goes.
     struct Replaced {
-        Ref<IZelkResourceManager> manager;
         Ref<IZelkPipelineDevice> device;
+        Ref<IZelkResourceManager> manager;
     };
     HRESULT choosePipeline(ZelkPipeline pipeline, void* context, void* commandQueue, IZelkPipelineDevice* device,
         Replaced& replaced); // under the mutex
@@ -59,8 +60,8 @@ private:
     mutable std::mutex mutex; // guards all below
     ZelkPipeline pipeline = ZelkPipelineCpu;
     uint32_t instructionSet;
+    Ref<IZelkPipelineDevice> device; // owns the two handles, when they came from one, and so ends after the manager
     Ref<IZelkResourceManager> resourceManager;
-    Ref<IZelkPipelineDevice> device; // owns the two handles, when they came from one
     void* context = nullptr;
     void* commandQueue = nullptr;
     uint32_t cpuThreadCount;

@@ -10,8 +10,19 @@
 
 namespace zelk {
 
+// Each may still use those after it.
+void PipelineContext::reset()
+{
+    decoderPipeline = nullptr;
+    resourceManager = nullptr;
+    device = nullptr;
+}
+
 void PipelineContext::setUp(ZelkConfiguration& configuration)
 {
+    reset();
+    device = configuration.pipelineDevice();
+
     // The caller may be replacing the manager just now; then it counts as his.
     IZelkResourceManager* manager = nullptr;
     ownsResourceManager = configuration.ownsResourceManagerFlag();

@@ -38,7 +38,7 @@ inline bool isAligned(const JobBuffer& buffer, uint64_t alignment)
 // Back-end libraries call the virtual operations and read the fields, so the order of both is fixed.
 class PipelineContext {
 public:
-    virtual ~PipelineContext() = default;
+    virtual ~PipelineContext() { reset(); }
     virtual void* createResource(
         void* context, void* commandQueue, uint32_t size, ZelkResourceUsage usage); // null: no memory
     virtual void releaseResource(void* context, void* commandQueue, void* resource);
@@ -70,6 +70,11 @@ public:
     ZelkResourceType resourceType = ZelkResourceTypeHost;
     uint32_t cpuThreadCount = 0;
     bool ownsResourceManager = false;
+
+private:
+    void reset();
+
+    Ref<IZelkPipelineDevice> device; // the configuration may take another after a set-up that failed
 };
 
 } // namespace zelk

@@ -34,8 +34,9 @@ ZelkResourceType resourceTypeOfPipeline(ZelkPipeline pipeline)
     return ZelkResourceTypeHost;
 }
 
-ZelkResourceManager::ZelkResourceManager(ZelkPipeline pipeline, DecoderServices* services, IZelkFactory& factory)
-    : pipelineType(resourceTypeOfPipeline(pipeline)), services(services), factory(&factory)
+ZelkResourceManager::ZelkResourceManager(
+    ZelkPipeline pipeline, DecoderServices* services, IZelkFactory& factory, IZelkPipelineDevice* device)
+    : pipelineType(resourceTypeOfPipeline(pipeline)), services(services), factory(&factory), device(device)
 {
     inUse.reserve(trackedResources);
     released.reserve(trackedResources);
@@ -135,16 +136,19 @@ HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, 
     if (!accepts(type)) return E_INVALIDARG;
     {
         const std::lock_guard lock(mutex);
-        const auto found = std::ranges::find(inUse, resource, &Entry::resource);
+        const auto found = std::ranges::find_if(inUse, [&](const Entry& entry) {
+            return entry.resource == resource && entry.kind == Kind{context, commandQueue, type, entry.kind.usage};
+        });
         if (found != inUse.end()) {
-            const Kind& kind = found->kind;
-            if (kind.context != context || kind.commandQueue != commandQueue || kind.type != type) return E_INVALIDARG;
             found->moved = std::chrono::steady_clock::now();
             released.push_back(*found);
             inUse.erase(found);
             return S_OK;
         }
-        if (std::ranges::count(released, resource, &Entry::resource)) return E_INVALIDARG;
+        // Released twice, or with other handles than it was made with.
+        for (const auto* list : {&inUse, &released}) {
+            if (std::ranges::count(*list, resource, &Entry::resource)) return E_INVALIDARG;
+        }
     }
     if (type == ZelkResourceTypeHost) {
         alignedFree(resource);

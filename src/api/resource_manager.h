@@ -16,8 +16,10 @@ ZelkResourceType resourceTypeOfPipeline(ZelkPipeline pipeline);
 
 class ZelkResourceManager final : public Object<IZelkResourceManager> {
 public:
-    // Without services only host memory can be had.
-    ZelkResourceManager(ZelkPipeline pipeline, DecoderServices* services, IZelkFactory& factory);
+    // Without services only host memory can be had. It holds the device, if one is given, in whose context it
+    // keeps resources.
+    ZelkResourceManager(
+        ZelkPipeline pipeline, DecoderServices* services, IZelkFactory& factory, IZelkPipelineDevice* device = nullptr);
 
     HRESULT CreateResource(void* context, void* commandQueue, uint32_t size, ZelkResourceType type,
         ZelkResourceUsage usage, void** resource) override;
@@ -56,6 +58,7 @@ private:
     const ZelkResourceType pipelineType;
     DecoderServices* const services;
     const Ref<IZelkFactory> factory;
+    const Ref<IZelkPipelineDevice> device;
     std::mutex mutex;
     std::vector<Entry> inUse; // both in the order of their last move, and together never more than the pool
     std::vector<Entry> released;

@@ -1,8 +1,11 @@
 // Configuration, constants, pipelines and devices, as a caller finds them before he opens a clip.
 
+#include "../back_end/fake_back_end.h"
+#include "api/pipeline_devices.h"
 #include "api/resource_manager.h"
 #include "api/variant.h"
 #include "decode/plugin_manager.h"
+#include "platform/dynamic_library.h"
 #include "test_caller.h"
 
 #include <array>
@@ -246,6 +249,96 @@ TEST_F(ConfigurationTest, ABackEndLibraryOffersItsDevicesTheDefaultFirst)
     made = {}; // the configuration keeps the device whose handles it uses
     devices = nullptr;
     EXPECT_EQ(*static_cast<uint64_t*>(context), 1u);
+}
+
+// The back-end ends the process when a device goes too early.
+class DeviceLifetimeTest : public ConfigurationTest {
+protected:
+    DeviceLifetimeTest()
+    {
+        decoderPluginManager().setPluginDirectory(ZELK_BACK_END_FOLDER);
+        callback->onPrepare = [this](void*, HRESULT result) { prepared = result; };
+        useNewDevice();
+    }
+    ~DeviceLifetimeTest() override { closeDynamicLibrary(library); }
+
+    // The configuration has the only reference.
+    void useNewDevice()
+    {
+        const auto device = Ref<IZelkPipelineDevice>::take(new ZelkPipelineDevice(ZelkPipelineMetal, 0, 0, *factory));
+        device->SetBestInstructionSet();
+        EXPECT_EQ(configuration->SetPipeline(ZelkPipelineCpu, nullptr, nullptr), S_OK);
+        EXPECT_EQ(configuration->SetFromPipelineDevice(device.get()), S_OK);
+    }
+
+    Ref<IZelkResourceManager> managerWithCachedResource()
+    {
+        IZelkResourceManager* manager = nullptr;
+        void *context = nullptr, *queue = nullptr, *resource = nullptr;
+        advanced->GetResourceManager(&manager);
+        configuration->GetPipeline(nullptr, &context, &queue);
+        EXPECT_EQ(manager->CreateResource(context, queue, 9, ZelkResourceTypeMetal, ZelkResourceUsageDevice, &resource),
+            S_OK);
+        EXPECT_EQ(manager->ReleaseResource(context, queue, resource, ZelkResourceTypeMetal), S_OK);
+        return Ref<IZelkResourceManager>::take(manager);
+    }
+
+    HRESULT prepare()
+    {
+        EXPECT_EQ(codec->PreparePipeline(ZelkPipelineMetal, nullptr, nullptr, nullptr), S_OK);
+        codec->WaitForJobs();
+        return prepared;
+    }
+
+    void* const library = openDynamicLibrary(ZELK_BACK_END_FOLDER "/DecoderMetal");
+    FakeBackEnd& backEnd = *static_cast<FakeBackEnd*>(findDynamicSymbol(library, "fakeBackEnd"));
+    HRESULT prepared = E_NOTIMPL;
+};
+
+TEST_F(DeviceLifetimeTest, CachedResourcesGoBeforeTheirDevice)
+{
+    managerWithCachedResource();
+    useNewDevice();
+    const auto ofReplacedDevice = managerWithCachedResource();
+    useNewDevice();
+    advanced->SetResourceManager(nullptr);
+    const auto ofEndedCodec = managerWithCachedResource();
+    EXPECT_EQ(prepare(), S_OK);
+    configuration = nullptr;
+    advanced = nullptr;
+    EXPECT_EQ(codec.release()->Release(), 0u);
+}
+
+TEST_F(DeviceLifetimeTest, APipelineThatFailedGoesBeforeItsDeviceAndBeforeTheNextOne)
+{
+    advanced->SetResourceManager(
+        Ref<IZelkResourceManager>::take(new ZelkResourceManager(ZelkPipelineCpu, nullptr, *factory)).get());
+    backEnd.mostPipelines = 0;
+    backEnd.canInitialise = false;
+    EXPECT_EQ(prepare(), E_FAIL);
+    useNewDevice();
+    backEnd.canInitialise = true;
+    EXPECT_EQ(prepare(), S_OK);
+    EXPECT_EQ(backEnd.mostPipelines, 1);
+}
+
+TEST_F(ConfigurationTest, OutlastsTheCallback)
+{
+    struct WatchingCallback final : TestCallback {
+        explicit WatchingCallback(IUnknown& manager) : manager(manager) {}
+        ~WatchingCallback() override
+        {
+            manager.AddRef();
+            EXPECT_EQ(manager.Release(), 2u); // the test's and the configuration's
+        }
+        IUnknown& manager;
+    };
+    const auto manager = Ref<IZelkResourceManager>::take(new ZelkResourceManager(ZelkPipelineCpu, nullptr, *factory));
+    advanced->SetResourceManager(manager.get());
+    codec->SetCallback(Ref<IZelkCallback>::take(new WatchingCallback(*manager)).get());
+    configuration = nullptr;
+    advanced = nullptr;
+    EXPECT_EQ(codec.release()->Release(), 0u);
 }
 
 TEST_F(CodecTest, ConstantsDescribeACameraWithoutAClip)

@@ -98,7 +98,7 @@ TEST_F(ResourceManager, TheLargestSizeGetsAllItsBytesOrNone)
 }
 
 // A device with room for a few resources, whose memory the host sees a page further on.
-class Device final : public DecoderServices {
+class Device : public DecoderServices {
 public:
     void* allocateResource(void*, void*, uint64_t size, uint32_t) override
     {
@@ -209,6 +209,26 @@ TEST_F(DeviceResources, TravelThroughTheBackEnd)
     EXPECT_EQ(releaseOnDevice(source), E_INVALIDARG);
     for (void* resource : {first, second}) EXPECT_EQ(releaseOnDevice(resource), S_OK);
     for (void* resource : {source, target}) EXPECT_EQ(release(resource), S_OK);
+}
+
+TEST_F(DeviceResources, MayHaveEqualHandlesInTwoContexts)
+{
+    struct NumberingDevice final : Device {
+        void* allocateResource(void*, void*, uint64_t, uint32_t) override { return this; }
+        void releaseResource(void* context, void*, void*) override { ++*static_cast<int*>(context); }
+    } numbering;
+    const auto other = Ref<ZelkResourceManager>::take(new ZelkResourceManager(ZelkPipelineMetal, &numbering, *factory));
+    int freed[2] = {};
+    void* handle = nullptr;
+    for (int& context : freed)
+        other->CreateResource(&context, nullptr, 9, ZelkResourceTypeMetal, ZelkResourceUsageDevice, &handle);
+    for (int* context : {&freed[1], &freed[0]}) {
+        EXPECT_EQ(other->ReleaseResource(context, nullptr, handle, ZelkResourceTypeMetal), S_OK);
+        EXPECT_EQ(other->ReleaseResource(context, nullptr, handle, ZelkResourceTypeMetal), E_INVALIDARG);
+    }
+    other->flush();
+    EXPECT_EQ(freed[0], 1);
+    EXPECT_EQ(freed[1], 1);
 }
 
 TEST_F(DeviceResources, MakeRoomForEachOther)

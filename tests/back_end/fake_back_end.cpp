@@ -1,19 +1,53 @@
 // A decode back-end for tests: its device memory is ordinary memory that only its own operations may reach, and it
-// develops a frame by filling the picture with one byte of the decoded buffer.
+// develops a frame by filling the picture with one byte of the decoded buffer. It ends the process when a context
+// goes before a resource or pipeline that was made in it.
 
+#include "fake_back_end.h"
+
+#include "api/pipeline_context.h"
 #include "corvantine_raw_api.h"
 #include "decode/back_end.h"
 #include "decode/decode_state.h"
 #include "joining_thread.h"
 
+#include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <set>
 #include <thread>
 #include <vector>
+
+extern "C" {
+__attribute__((visibility("default"))) FakeBackEnd fakeBackEnd;
+}
 
 namespace {
 
 using namespace zelk;
+
+class ContextsInUse {
+public:
+    void add(void* context)
+    {
+        const std::lock_guard lock(mutex);
+        contexts.insert(context);
+    }
+    void remove(void* context)
+    {
+        const std::lock_guard lock(mutex);
+        contexts.erase(contexts.find(context));
+    }
+    bool has(void* context)
+    {
+        const std::lock_guard lock(mutex);
+        return contexts.contains(context);
+    }
+
+private:
+    std::mutex mutex;
+    std::multiset<void*> contexts;
+};
+ContextsInUse& inUse = *new ContextsInUse;
 
 struct Resource {
     uint64_t size;
@@ -38,6 +72,10 @@ public:
     }
     void releaseContextAndCommandQueue(void* context, void* commandQueue) override
     {
+        if (inUse.has(context)) {
+            std::fputs("a context ends while it is in use\n", stderr);
+            std::abort();
+        }
         delete static_cast<uint64_t*>(context);
         delete static_cast<uint64_t*>(commandQueue);
     }
@@ -46,8 +84,15 @@ public:
 
 class Pipeline final : public DecoderPipeline {
 public:
+    Pipeline() { fakeBackEnd.mostPipelines = std::max<int>(fakeBackEnd.mostPipelines, ++fakeBackEnd.pipelines); }
+
     void setDispatcher(JobStepReceiver* receiver) override { dispatcher = receiver; }
-    bool initialise(PipelineContext*) override { return true; }
+    bool initialise(PipelineContext* pipelineContext) override
+    {
+        inUse.add(context = pipelineContext->context);
+        isInitialised = true;
+        return fakeBackEnd.canInitialise;
+    }
     void shutdown() override { steps.clear(); }
     bool submitFrameJob(uint32_t, const ProcessingParameters*, const FrameJobRequest* request, void* job) override
     {
@@ -64,23 +109,35 @@ public:
     bool prepareForQueue(void*, void*) override { return true; }
     void reserved6() override {}
     void reserved7() override {}
-    void release() override { delete this; }
+    void release() override
+    {
+        if (isInitialised) inUse.remove(context);
+        --fakeBackEnd.pipelines;
+        delete this;
+    }
 
 private:
     JobStepReceiver* dispatcher = nullptr;
+    void* context = nullptr;
+    bool isInitialised = false;
     std::mutex mutex;
     std::vector<JoiningThread> steps;
 };
 
 class Services final : public DecoderServices {
 public:
-    void* allocateResource(void*, void*, uint64_t size, uint32_t) override
+    void* allocateResource(void* context, void*, uint64_t size, uint32_t) override
     {
         auto* resource = static_cast<Resource*>(::operator new(sizeof(Resource) + size));
         resource->size = size;
+        inUse.add(context);
         return resource;
     }
-    void releaseResource(void*, void*, void* resource) override { ::operator delete(resource); }
+    void releaseResource(void* context, void*, void* resource) override
+    {
+        inUse.remove(context);
+        ::operator delete(resource);
+    }
     void reserved5() override {}
     DecoderDeviceList* getDeviceList(uint32_t, uint32_t) override { return &devices; }
     void* reserved7() override { return nullptr; }
@@ -122,10 +179,18 @@ private:
     Devices devices;
 };
 
+Services* const services = new Services;
+
+// Services last until their library is closed, which may be after the static objects of the process have gone.
+[[gnu::destructor]] void endServices()
+{
+    delete services;
+    delete &inUse;
+}
+
 } // namespace
 
 extern "C" __attribute__((visibility("default"))) DecoderServices* GetServices()
 {
-    static Services services;
-    return &services;
+    return services;
 }

@@ -8,6 +8,7 @@
 #include <functional>
 #include <future>
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <thread>
 
 // The host has a function of this name for purposes of its own.
@@ -107,6 +108,13 @@ void develop(IZelkFrame* frame)
     check(job->Submit(), "Submit");
 }
 
+void read(IZelkClip& clip)
+{
+    Owned<IZelkJob> job;
+    check(clip.CreateReadJob(0, into(job)), "CreateReadJob");
+    check(job->Submit(), "Submit");
+}
+
 TEST_F(LoadingTest, StartsAndOpensNothingByItself)
 {
     const size_t threads = threadCount(), files = fileCount();
@@ -131,10 +139,7 @@ TEST_F(LoadingTest, LeavesNoThreadBehindHoweverOftenItIsUsed)
             frame->AddRef();
             kept.reset(frame);
         };
-        Owned<IZelkJob> job;
-        check(clip->CreateReadJob(0, into(job)), "CreateReadJob");
-        check(job->Submit(), "Submit");
-        job.reset();
+        read(*clip);
         codec->WaitForJobs();
 
         // A thread of the host's submits a job and lives on.
@@ -171,10 +176,7 @@ TEST_F(LoadingTest, CallsItsOwnFunctionsWhateverTheHostExports)
         EXPECT_EQ(frame->GetMetadata(key, &sensorRate), S_OK);
         FIND(CFRelease)(key);
     };
-    Owned<IZelkJob> job;
-    check(clip->CreateReadJob(0, into(job)), "CreateReadJob");
-    check(job->Submit(), "Submit");
-    job.reset();
+    read(*clip);
     codec->WaitForJobs();
     ASSERT_EQ(sensorRate.vt, VariantTypeSafeArray);
     EXPECT_EQ(sensorRate.value.array->elementCount, 2u);
@@ -214,6 +216,63 @@ TEST_F(LoadingTest, StaysAsLongAsAThreadNeedsIt)
     EXPECT_TRUE(isMapped());
     closed.set_value();
     while (isMapped()) std::this_thread::yield();
+}
+
+TEST_F(LoadingTest, NeedsNoSecondProcessor)
+{
+    std::thread([&] {
+        cpu_set_t one;
+        CPU_ZERO(&one);
+        CPU_SET(sched_getcpu(), &one);
+        ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0); // for this thread and all that it starts
+        caller.onRead = develop;
+        load();
+        makeCodec();
+        read(*openClip());
+        codec->WaitForJobs();
+        EXPECT_EQ(caller.images, 1);
+        EXPECT_EQ(codec.release()->Release(), 0u);
+        factory.reset();
+        dlclose(library);
+    }).join();
+}
+
+// The globals of a host that links the library are made after the library's; those of one that loads it, before.
+TEST_F(LoadingTest, ServesAGlobalOfTheHostAtExit)
+{
+    struct Global {
+        ~Global()
+        {
+            read(*clip);
+            codec->WaitForJobs();
+            if (caller.images != 2) std::_Exit(1);
+        }
+        Caller caller;
+        Owned<IZelkCodec> codec;
+        Owned<IZelkClip> clip;
+    };
+    const auto host = [&](bool isLinked, ZelkPipeline pipeline) {
+        std::filesystem::current_path(ZELK_BACK_END_FOLDER "/.."); // from where the back-end is found
+        if (isLinked) load();
+        static Global global;
+        if (!isLinked) load();
+        makeCodec();
+        Owned<IZelkConfiguration> configuration;
+        check(codec->QueryInterface(IZelkConfiguration::id, into(configuration)), "QueryInterface");
+        check(configuration->SetPipeline(pipeline, nullptr, nullptr), "SetPipeline");
+        global.caller.onRead = develop;
+        codec->SetCallback(&global.caller);
+        global.clip = openClip();
+        read(*global.clip);
+        codec->WaitForJobs();
+        global.codec = std::move(codec);
+        factory.reset();
+    };
+    for (const bool isLinked : {true, false}) {
+        for (const ZelkPipeline pipeline : {ZelkPipelineCpu, ZelkPipelineMetal}) {
+            EXPECT_EXIT((host(isLinked, pipeline), std::exit(0)), testing::ExitedWithCode(0), "") << isLinked;
+        }
+    }
 }
 
 } // namespace
