@@ -83,7 +83,14 @@ HRESULT giveRange(const Attribute<Key> (&attributes)[count], IsEditable isEditab
 template <class Names>
 void giveNames(const Names& names, VARIANT* values, uint32_t* count, bool* readOnly)
 {
-    for (size_t i = 0; values && i < names.size(); ++i) setVariantText(values[i], names[i]);
+    for (size_t i = 0; values && i < names.size(); ++i) {
+        try {
+            setVariantText(values[i], names[i]);
+        } catch (...) {
+            while (i > 0) VariantClear(&values[--i]); // a caller clears nothing after a failure
+            throw;
+        }
+    }
     if (count) *count = uint32_t(names.size());
     giveFlag(false, readOnly);
 }

@@ -200,7 +200,9 @@ HRESULT ZelkClipProcessingAttributes::GetClipAttributeList(
 
 HRESULT ZelkClipProcessingAttributes::GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly)
 {
-    return getIsoList(block.calibration, block.analogGainIsConstant, values, count, readOnly, block.analogGain);
+    return guarded([&] {
+        return getIsoList(block.calibration, block.analogGainIsConstant, values, count, readOnly, block.analogGain);
+    });
 }
 
 HRESULT ZelkClipProcessingAttributes::GetPost3DLut(IZelkPost3DLut** lut)

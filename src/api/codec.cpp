@@ -208,11 +208,10 @@ void ZelkCodec::report(
 {
     const Ref<IZelkCallback> current = currentCallback();
     if (!current) return;
-    const CFStringRef pathString = createCFString(toValidUtf8(path));
-    const CFStringRef messageString = createCFString(toValidUtf8(message));
-    (current.get()->*report)(clip, pathString, line, messageString);
-    releaseCFString(pathString);
-    releaseCFString(messageString);
+    using String = std::unique_ptr<const CFStringObject, void (*)(CFStringRef)>;
+    const String pathString(createCFString(toValidUtf8(path)), releaseCFString);
+    const String messageString(createCFString(toValidUtf8(message)), releaseCFString);
+    (current.get()->*report)(clip, pathString.get(), line, messageString.get());
 }
 
 void ZelkCodec::notifyQueues()

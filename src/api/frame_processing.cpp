@@ -76,7 +76,8 @@ HRESULT ZelkFrameProcessingAttributes::GetFrameAttributeList(
 
 HRESULT ZelkFrameProcessingAttributes::GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly)
 {
-    return getIsoList(calibration, analogGainIsConstant, values, count, readOnly, record.analogGain);
+    return guarded(
+        [&] { return getIsoList(calibration, analogGainIsConstant, values, count, readOnly, record.analogGain); });
 }
 
 } // namespace zelk

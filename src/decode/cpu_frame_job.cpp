@@ -107,8 +107,7 @@ bool CpuFrameJob::preparePicture(const OutputKernelParams& pictureParams, Instru
     const size_t planeSamples = size_t(geometry.planeWidth) * geometry.planeHeight;
     const size_t samples = planeSamples * (cells ? 3 : 2);
     if (samples > reconstructionSamples) {
-        reconstructionSamples = 0;
-        reconstructionBuffer = nullptr;
+        freeReconstructionBuffer();
         reconstructionBuffer = makeAlignedBuffer<uint16_t>(samples, 32);
         if (!reconstructionBuffer) return false;
         reconstructionSamples = samples;
@@ -117,6 +116,12 @@ bool CpuFrameJob::preparePicture(const OutputKernelParams& pictureParams, Instru
     reconstructed = {reinterpret_cast<uint16_t*>(planes[0].data), colour, colour + planeSamples};
     if (cells) reconstructed.plane0 = reconstructionBuffer.get() + 2 * planeSamples;
     return true;
+}
+
+void CpuFrameJob::freeReconstructionBuffer()
+{
+    reconstructionSamples = 0;
+    reconstructionBuffer = nullptr;
 }
 
 template <CpuFrameJob::Work work>

@@ -39,6 +39,7 @@ public:
     bool preparePicture(const OutputKernelParams& params, InstructionSetServices& instructionSet);
 
     TaskGraph& buildGraph();
+    void freeReconstructionBuffer();
 
     TileDecodeJob buildTileDecodeJob(uint32_t tileColumn, uint32_t tileRow) const;
 

@@ -64,8 +64,10 @@ void FrameJobScheduler::State::dismiss(Job* job)
 {
     const std::lock_guard lock(mutex);
     if (job->params) paramsCache.release(job->params);
+    if (--pendingJobs == 0) { // this job is the next to be used again, and alone keeps its large buffer
+        for (const auto& idle : idleJobs) idle->freeReconstructionBuffer();
+    }
     idleJobs.emplace_back(job);
-    --pendingJobs;
     jobDone.notify_all();
 }
 

@@ -1,53 +1,14 @@
-// The road from a file to a picture and an export, with a few allocations on the way that fail.
+// The road from a file to a picture and an export, when memory or threads are short, and what stays of
+// its memory afterwards.
 
+#include "api/anamorphic.h"
 #include "fuzz.h"
+#include "shortage.h"
 #include "temporary_folder.h"
 #include "test_caller.h"
 #include "values.h"
 
 #include <cstdio>
-#include <cstdlib>
-#include <dlfcn.h>
-#include <new>
-
-namespace {
-
-std::atomic<uint32_t> allocations = 0, firstFailure = 0, endOfFailures = 0;
-
-// Not those of the libraries that this program uses.
-bool isOwnCode(void* address)
-{
-    Dl_info caller, own;
-    return dladdr(address, &caller) && dladdr(reinterpret_cast<void*>(&isOwnCode), &own) &&
-           caller.dli_fbase == own.dli_fbase;
-}
-
-void* allocate(size_t size, void* caller)
-{
-    const uint32_t number = allocations++;
-    if (number >= firstFailure && number < endOfFailures && isOwnCode(caller)) return nullptr;
-    return std::malloc(size != 0 ? size : 1);
-}
-
-} // namespace
-
-[[gnu::noinline]] void* operator new(size_t size)
-{
-    if (void* const memory = allocate(size, __builtin_return_address(0))) return memory;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void* operator new(size_t size, const std::nothrow_t&) noexcept
-{
-    return allocate(size, __builtin_return_address(0));
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept
-{
-    std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept
-{
-    std::free(memory);
-}
 
 namespace zelk::test {
 namespace {
@@ -90,15 +51,71 @@ TEST_F(CodecTest, AllocationsMayFail)
 
     fuzz(150, [&](std::mt19937& random, uint32_t) {
         exports = 0;
-        firstFailure = allocations + random() % 1000;
-        endOfFailures = firstFailure + 1 + random() % 20;
+        const uint32_t after = random() % 1000;
+        memorySupply.refuse(after, 1 + random() % 20);
         useLibrary();
-        endOfFailures = 0;
+        memorySupply.restore();
         EXPECT_EQ(std::remove(exportPath.c_str()) == 0, exports == 1);
     });
     pictures = 0;
     useLibrary();
     EXPECT_EQ(pictures, 1);
+}
+
+TEST_F(CodecTest, FailsWhileThereAreNoThreadsAndWorksAfterwards)
+{
+    const Text path(samplePath("variant1"));
+    HRESULT prepared = S_OK;
+    callback->onPrepare = [&](void*, HRESULT result) { prepared = result; };
+    IZelkCodec* made = nullptr;
+    const std::function<HRESULT()> steps[] = {[&] { return factory->CreateCodec(&made); },
+        [&] {
+            const HRESULT result = codec->PreparePipeline(ZelkPipelineCpu, nullptr, nullptr, nullptr);
+            codec->WaitForJobs();
+            return result == S_OK ? prepared : result;
+        },
+        [&] {
+            IZelkClip* clip = nullptr;
+            const HRESULT result = made->OpenClip(path, &clip);
+            if (clip) clip->Release();
+            return result;
+        }};
+    for (const auto& step : steps) {
+        for (uint64_t threads = 0, refused = true; refused; ++threads) {
+            threadSupply.refuse(threads, 1000);
+            const HRESULT result = step();
+            refused = threadSupply.restore();
+            EXPECT_EQ(result, refused ? E_FAIL : S_OK) << threads;
+            EXPECT_TRUE(refused || threads > 0);
+        }
+    }
+    made->Release();
+
+    // Once the pipeline stands, no job needs another thread.
+    threadSupply.refuse(0, 1000);
+    IZelkJob* job = nullptr;
+    EXPECT_EQ(read(*openSample("variant1"), 0), S_OK);
+    EXPECT_EQ(frame->CreateDecodeAndProcessJob(nullptr, nullptr, &job), S_OK);
+    EXPECT_EQ(finish(job), S_OK);
+    EXPECT_FALSE(threadSupply.restore());
+}
+
+TEST_F(CodecTest, KeepsTheRebuiltPlanesOfOneFrameAtMostWhenIdle)
+{
+    codec->configuration().SetCpuThreadCount(1);
+    const auto anamorphic = Ref<IZelkAnamorphicOverride>::take(new ZelkAnamorphicOverride(ZelkAnamorphic200));
+    IZelkClip* clip = nullptr;
+    ASSERT_EQ(codec->OpenClipWithAnamorphicOverride(Text(samplePath("variant1")), anamorphic.get(), &clip), S_OK);
+    ASSERT_EQ(read(*Ref<IZelkClip>::take(clip), 0), S_OK);
+    callback->onProcess = nullptr;
+    const int before = alignedBlocks;
+
+    std::vector<IZelkJob*> jobs(32);
+    for (IZelkJob*& job : jobs) ASSERT_EQ(frame->CreateDecodeAndProcessJob(nullptr, nullptr, &job), S_OK);
+    for (IZelkJob* job : jobs) EXPECT_EQ(Ref<IZelkJob>::take(job)->Submit(), S_OK);
+    codec->WaitForJobs();
+    codec->dispatcher().context().flush(nullptr, nullptr);
+    EXPECT_LE(alignedBlocks, before + 1);
 }
 
 } // namespace
