@@ -9,6 +9,22 @@
 //
 // Results: S_OK; E_POINTER for a null pointer where a result should go; E_FAIL for whatever goes wrong inside. Comments
 // name the others. A failed operation leaves what it should have filled as it was, null or empty.
+//
+// Texts are UTF-8, and so are paths. Changed settings and metadata are kept in a sidecar file beside the clip, never in
+// the clip itself: that of "A001.zelk" is "A001.sidecar".
+//
+// The way in is CreateCorvantineRawFactoryInstance. Beside its own interface, QueryInterface of an object gives:
+//   codec          IZelkConfiguration, IZelkConfigurationAdvanced, IZelkConstants, IZelkToneCurve,
+//                  IZelkManualDecoderCpu, IZelkManualDecoderGpu
+//   configuration  IZelkConfiguration and IZelkConfigurationAdvanced, but not its codec
+//   clip           IZelkClipEx, IZelkClipResolutions, IZelkClipScaleInfo, IZelkClipAudio, IZelkClipGyroscope,
+//                  IZelkClipAccelerometer, IZelkClipMotionCombined, IZelkClipProcessingAttributes, IZelkMetadataAccess,
+//                  and its IZelkCodec
+//   frame          IZelkFrameSizes, IZelkFrameProcessingAttributes, IZelkMetadataAccess, and its IZelkClip
+//   picture        its IZelkCodec
+//
+// The way out: release every job, WaitForJobs, SetCallback(nullptr). From then on the callback may go, and pictures,
+// frames, clips, codec and factory may be released in any order.
 
 #pragma once
 
@@ -116,8 +132,7 @@ enum ZelkResourceFormat : uint32_t {
     ZelkResourceFormatBgraFloat = zelk::code("f32a")    // float B, G, R, A
 };
 
-// The size of a picture. Each step halves width and height, but in some clips the first takes off only a third:
-// IZelkClipResolutions has the sizes.
+// The size of a picture. As a rule each step halves width and height; IZelkClipResolutions has a clip's own sizes.
 enum ZelkResolutionScale : uint32_t {
     ZelkResolutionScaleFull = zelk::code("full"),        // as recorded
     ZelkResolutionScaleHalf = zelk::code("half"),        // one step smaller
@@ -233,6 +248,48 @@ struct IUnknown {
     virtual uint32_t Release() = 0;
 };
 
+// The metadata keys, by the VariantType of their values; brackets mean a SafeArray. A clip need not have them all.
+//
+// Of a clip, to read only:
+//   String      manufacturer camera_id camera_type firmware_version encoder_device_manufacturer encoder_device_name
+//               encoder_device_version encoder_device_serial zelk_compression_ratio time_lapse_interval
+//               post_3dlut_embedded_name post_3dlut_embedded_title post_3dlut_embedded_cvn_gamma
+//   U16         analog_gain_is_constant ois_enable offspeed post_3dlut_embedded_size
+//   U32         zelk_codec_bitrate multicard_volume_number multicard_volume_count format_frame_rate
+//   Float32     analog_gain sensor_line_time
+//   Float32[2]  sensor_area_captured crop_origin crop_size
+//   U8[]        post_3dlut_embedded_data
+// Of a clip, to read only and not meant for users:
+//   String      fast_sensor_readout .timeline_id
+//   U32         .multicard_timecode
+// Of a clip, to read and set:
+//   String      clip_number reel_name scene angle take shot_type take_type good_take environment day_night shutter_type
+//               lens_type filters production_name director camera_number camera_operator frameguide_aspect_ratio
+//               anamorphic aperture_type post_3dlut_mode post_3dlut_sidecar_name post_3dlut_sidecar_title viewing_gamma
+//               viewing_gamut date_recorded location rotation
+//   U16         anamorphic_enable tone_curve_video_black_level highlight_recovery post_3dlut_sidecar_size
+//               viewing_cvngen gamut_compression_enable
+//   Float32     tone_curve_contrast tone_curve_saturation tone_curve_midpoint tone_curve_highlights tone_curve_shadows
+//               tone_curve_black_level tone_curve_white_level
+//   Float32[2]  safe_area
+//   U8[]        post_3dlut_sidecar_data
+// Of a frame, to read only:
+//   String      shutter_value
+//   S16         as_shot_tint
+//   U32         as_shot_kelvin
+//   Float32     internal_nd analog_gain
+//   U32[2]      sensor_rate
+// Of a frame, to read and set:
+//   String      aperture focal_length distance
+//   S16         white_balance_tint
+//   U32         iso white_balance_kelvin
+//   Float32     exposure
+//
+// A key that keeps a ZelkClipAttribute or ZelkFrameAttribute has its range. anamorphic_enable is 0 or 1; anamorphic is
+// "Disabled", "1.33x", "1.5x", "1.66x", "1.8x" or "2x"; rotation is "Disabled", "Clockwise90", "Clockwise180" or
+// "Clockwise270", and the library turns no picture for it. A text that is set holds no quotation mark or backslash,
+// and at most 4,095 bytes for a clip, 23 for a frame.
+
 // Walks metadata key by key. It stands on the first key from the start: read it before the first Next.
 struct IZelkMetadataIterator : IUnknown {
     static constexpr REFIID id = zelk::iid("F85AE78D-5DC2-40BC-8C1D-D0D805523ADA");
@@ -262,6 +319,8 @@ struct IZelkJob : IUnknown {
     // Starts the job. For a processing job this waits while 32 frames of the codec are being developed. E_FAIL: it was
     // submitted before, or (processing job) aborted. A processing job that could not start, as for lack of memory
     // (E_OUTOFMEMORY), can be submitted again. E_INVALIDARG: its frame has an ISO that the camera doesn't know.
+    // Finished pictures that wait for the callback don't count among the 32 and have no limit. To bound memory, keep
+    // only a few frames in flight between the Submit of the read and the end of ProcessComplete.
     virtual HRESULT Submit() = 0;
     // S_OK: no callback will come. E_FAIL: too late, or aborted before. A processing job can be aborted only before it
     // is submitted, a read until it starts, an export until it completes.
@@ -273,7 +332,7 @@ struct IZelkJob : IUnknown {
 };
 
 // A developed picture. It owns its pixels, unless they are in a buffer that the caller gave to a manual decoder, and
-// frees them with its last reference. Answers IZelkCodec with its codec.
+// frees them with its last reference.
 struct IZelkProcessedImage : IUnknown {
     static constexpr REFIID id = zelk::iid("D87A0F72-A883-42BB-8488-0089411C5035");
     // In pixels.
@@ -357,7 +416,7 @@ struct IZelkFrameProcessingAttributes : IUnknown {
     virtual HRESULT GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly) = 0;
 };
 
-// A frame that was read, still compressed. Answers IZelkClip with its clip.
+// A frame that was read, still compressed.
 struct IZelkFrame : IUnknown {
     static constexpr REFIID id = zelk::iid("A500B253-1808-4EF2-8692-D23C692404EA");
     // Its place in the clip, from 0.
@@ -408,9 +467,7 @@ struct IZelkAnamorphicOverride : IUnknown {
     virtual HRESULT SetOverride(ZelkAnamorphic anamorphic) = 0;
 };
 
-// An open clip. It also answers IZelkClipEx, IZelkClipResolutions, IZelkClipAudio, IZelkClipProcessingAttributes,
-// IZelkMetadataAccess, IZelkClipGyroscope, IZelkClipAccelerometer, IZelkClipMotionCombined, IZelkClipScaleInfo, and
-// IZelkCodec with its codec.
+// An open clip.
 struct IZelkClip : IUnknown {
     static constexpr REFIID id = zelk::iid("D42D7932-CF36-4F9E-98A2-DCBB75D2697B");
     // Of the picture at full scale.
@@ -646,8 +703,7 @@ struct IZelkCallback : IUnknown {
     virtual void PreparePipelineComplete(void* userData, HRESULT result) = 0;
 };
 
-// What a caller works through: it opens clips and owns all threads. Answers IZelkConfiguration, IZelkConstants,
-// IZelkManualDecoderCpu, IZelkManualDecoderGpu and IZelkToneCurve. Clips, frames, jobs and pictures hold their codec,
+// What a caller works through: it opens clips and owns all threads. Clips, frames, jobs and pictures hold their codec,
 // which ends with its threads when the last of them has gone.
 struct IZelkCodec : IUnknown {
     static constexpr REFIID id = zelk::iid("1B63C1B6-8104-459F-80ED-734FA020C3BD");

@@ -1,12 +1,15 @@
-// What programs that are already built rely on: the exported names and the values of the codes.
+// What callers rely on: the exported names, the values of the codes, and the header's list of metadata keys.
 
+#include "container/metadata_keys.h"
 #include "corvantine_raw_api.h"
 
 #include <array>
 #include <cstdio>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <memory>
 #include <set>
+#include <sstream>
 #include <string>
 
 namespace {
@@ -65,6 +68,35 @@ TEST(Library, CodesKeepTheirValues)
     EXPECT_EQ(spell({ZelkFrameAttributeKelvin, ZelkFrameAttributeTint, ZelkFrameAttributeExposure,
                   ZelkFrameAttributeIso, ZelkFrameAttributeAnalogGain}),
         "wbkv wbtn expo fiso agpf");
+}
+
+TEST(Library, HeaderListsEveryMetadataKey)
+{
+    std::multiset<std::string> listed, known;
+    std::ifstream header(ZELK_TEST_DATA "/../../include/corvantine_raw_api.h");
+    std::string group, type;
+    for (std::string line; std::getline(header, line);) {
+        if (!line.starts_with("//   ")) {
+            group = line.starts_with("// Of a ") && line.ends_with(':') ? line.substr(8) : "";
+        } else if (!group.empty()) {
+            std::istringstream words(line.substr(5));
+            if (line[5] != ' ') words >> type;
+            for (std::string name; words >> name;) listed.insert(group + ' ' + type + ' ' + name);
+        }
+    }
+
+    const auto add = [&](const std::string& group, const auto& key) {
+        constexpr const char* types[] = {
+            "U8[]", "U16", "U32", "U32[2]", "S16", "S32", "Float32", "Float32[2]", "String", "String"};
+        known.insert(group + ": " + types[size_t(key.valueType)] + ' ' + key.name);
+    };
+    for (const auto& key : zelk::clipMetadataKeyInfo()) {
+        const std::string use = key.sidecarWritable ? "clip, to read and set" : "clip, to read only";
+        add(key.internal ? use + " and not meant for users" : use, key);
+    }
+    for (const auto& key : zelk::frameMetadataKeyInfo())
+        add(key.editable ? "frame, to read and set" : "frame, to read only", key);
+    EXPECT_EQ(listed, known);
 }
 
 } // namespace

@@ -2,6 +2,11 @@
 
 #include <corvantine_raw_api.h>
 
+static_assert(__cplusplus == 201703L, "the package has raised the host's standard");
+
+// Names that a host may have for its own ends.
+int code, iid;
+
 int main()
 {
     IZelkFactory* factory = CreateCorvantineRawFactoryInstance();
