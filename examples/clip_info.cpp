@@ -51,27 +51,22 @@ static void printMetadata(Owned<IZelkMetadataIterator> item)
     }
 }
 
-class FrameInfo : public Callback {
-    void ReadComplete(IZelkJob*, HRESULT result, IZelkFrame* frame) override
+struct FrameInfo : Callback {
+    void ReadComplete(IZelkJob*, HRESULT readResult, IZelkFrame* frame) override
     {
-        Owned<IZelkMetadataIterator> item;
-        if (result == S_OK) result = frame->GetMetadataIterator(into(item));
-        std::printf("First frame%s\n", result == S_OK ? "" : " can't be read");
-        if (result == S_OK) printMetadata(std::move(item));
+        result = readResult == S_OK ? frame->GetMetadataIterator(into(item)) : readResult;
     }
+
+    HRESULT result = E_FAIL;
+    Owned<IZelkMetadataIterator> item;
 };
 
 int main(int argumentCount, char** arguments)
 try {
-    if (argumentCount != 2) throw std::runtime_error("clip_info CLIP");
-    const Owned<IZelkFactory> factory(CreateCorvantineRawFactoryInstance());
-    if (!factory) throw std::runtime_error("This processor lacks the vector instructions that the library needs");
+    if (argumentCount != 2) throw std::runtime_error("Usage: clip_info CLIP");
     FrameInfo frameInfo;
-    Owned<IZelkCodec> codec;
-    Owned<IZelkClip> clip;
-    check(factory->CreateCodec(into(codec)), "CreateCodec");
-    check(codec->SetCallback(&frameInfo), "SetCallback");
-    check(codec->OpenClip(Text(arguments[1]), into(clip)), "Opening the clip");
+    const CodecSession codec(frameInfo);
+    const Owned<IZelkClip> clip = codec.openClip(arguments[1]);
 
     uint32_t width = 0, height = 0;
     uint64_t frames = 0;
@@ -100,8 +95,11 @@ try {
     Owned<IZelkJob> job;
     check(clip->CreateReadJob(0, into(job)), "CreateReadJob");
     check(job->Submit(), "Submit");
-    job.reset();
+    job.reset(); // WaitForJobs waits for every job that is still held, too
     check(codec->WaitForJobs(), "WaitForJobs");
+    check(frameInfo.result, "Reading the first frame");
+    std::printf("First frame\n");
+    printMetadata(std::move(frameInfo.item));
     return EXIT_SUCCESS;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

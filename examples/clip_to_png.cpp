@@ -1,20 +1,27 @@
-// Develops frames of a clip and writes each as a 16-bit PNG file.
-//   clip_to_png CLIP [FRAME [full|half|qrtr|eith [COUNT]]]
+// Develops frames of a clip and writes each as a 16-bit PNG file beside it.
+//   clip_to_png CLIP [FRAME [full|half|quarter|eighth [COUNT]]]
 
+#include "arguments.h"
 #include "helpers.h"
 
+#include <atomic>
 #include <cinttypes>
+#include <condition_variable>
 #include <cstdlib>
+#include <filesystem>
+#include <mutex>
 #include <png.h>
 
 static void writePng(const std::string& path, uint32_t width, uint32_t height, const uint8_t* pixels)
 {
     const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path.c_str(), "wb"), std::fclose);
     if (!file) throw std::runtime_error("Can't write " + path);
-    png_structp png = png_create_write_struct(
-        PNG_LIBPNG_VER_STRING, nullptr, [](png_structp, png_const_charp message) { throw std::runtime_error(message); },
-        nullptr);
+    png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
     png_infop info = png_create_info_struct(png);
+    if (!info || setjmp(png_jmpbuf(png))) { // libpng comes back here when it fails
+        png_destroy_write_struct(&png, &info);
+        throw std::runtime_error("Can't write " + path);
+    }
     png_init_io(png, file.get());
     png_set_compression_level(png, 1);
     png_set_IHDR(png, info, width, height, 16, PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT,
@@ -27,79 +34,119 @@ static void writePng(const std::string& path, uint32_t width, uint32_t height, c
     if (std::fflush(file.get()) != 0) throw std::runtime_error("Can't write " + path);
 }
 
-// Each frame that was read is developed at once; the pictures arrive in order.
+// Each frame that was read is developed at once; the pictures arrive in order. Writing a picture takes longer than
+// developing it, and the library lets finished ones wait without limit, so only a few frames are let in at a time.
 class Developer : public Callback {
 public:
-    Developer(std::string name, ZelkResolutionScale scale, uint64_t count)
-        : name(std::move(name)), scale(scale), count(count)
+    Developer(std::string name, ZelkResolutionScale scale) : name(std::move(name)), scale(scale) {}
+
+    // Waits until there is room for one more frame.
+    void start(IZelkClip& clip, uint64_t index)
     {
+        {
+            std::unique_lock lock(mutex);
+            frameEnded.wait(lock, [this] { return framesInFlight < mostFramesInFlight; });
+            ++framesInFlight;
+        }
+        Owned<IZelkJob> job;
+        check(clip.CreateReadJob(index, into(job)), "CreateReadJob");
+        submit(*job, index);
     }
 
-    void ReadComplete(IZelkJob*, HRESULT result, IZelkFrame* frame) override
+    std::atomic<bool> hasFailed = false;
+
+private:
+    static constexpr int mostFramesInFlight = 3;
+
+    static void submit(IZelkJob& job, uintptr_t index)
     {
+        check(job.SetUserData(reinterpret_cast<void*>(index)), "SetUserData");
+        check(job.Submit(), "Submit");
+    }
+
+    static uintptr_t indexOf(IZelkJob& job)
+    {
+        void* index = nullptr;
+        job.GetUserData(&index);
+        return reinterpret_cast<uintptr_t>(index);
+    }
+
+    // No exception may leave a callback.
+    void ReadComplete(IZelkJob* read, HRESULT result, IZelkFrame* frame) override
+    try {
+        if (result == E_UNEXPECTED) throw std::runtime_error("It was dropped from the recording");
+        check(result, "Reading");
         Owned<IZelkJob> job;
-        uint64_t index = 0;
-        if (result == S_OK) result = frame->GetFrameIndex(&index);
-        if (result == S_OK) result = frame->SetResolutionScale(scale);
-        if (result == S_OK) result = frame->SetResourceFormat(ZelkResourceFormatRgb16);
-        if (result == S_OK) result = frame->CreateDecodeAndProcessJob(nullptr, nullptr, into(job));
-        if (result == S_OK) result = job->SetUserData(reinterpret_cast<void*>(index));
-        if (result == S_OK) result = job->Submit();
-        if (result != S_OK) std::fprintf(stderr, "\nA frame can't be read (0x%08X)\n", static_cast<unsigned>(result));
+        check(frame->SetResolutionScale(scale), "SetResolutionScale");
+        check(frame->SetResourceFormat(ZelkResourceFormatRgb16), "SetResourceFormat");
+        check(frame->CreateDecodeAndProcessJob(nullptr, nullptr, into(job)), "CreateDecodeAndProcessJob");
+        submit(*job, indexOf(*read));
+    } catch (const std::exception& error) {
+        failFrame(*read, error);
     }
 
     void ProcessComplete(IZelkJob* job, HRESULT result, IZelkProcessedImage* image) override
     try {
-        void *index = nullptr, *pixels = nullptr;
+        void* pixels = nullptr;
         uint32_t width = 0, height = 0;
         check(result, "Developing");
-        check(job->GetUserData(&index), "GetUserData");
         check(image->GetWidth(&width), "GetWidth");
         check(image->GetHeight(&height), "GetHeight");
         check(image->GetResource(&pixels), "GetResource");
-        const std::string path = name + "-" + std::to_string(reinterpret_cast<uintptr_t>(index)) + ".png";
+        const std::string path = name + "-" + std::to_string(indexOf(*job)) + ".png";
         writePng(path, width, height, static_cast<const uint8_t*>(pixels));
-        std::printf("\r%" PRIu64 " of %" PRIu64 ": %s, %u x %u", ++written, count, path.c_str(), width, height);
-        std::fflush(stdout);
+        std::printf("%s: %u x %u\n", path.c_str(), width, height);
+        endFrame();
     } catch (const std::exception& error) {
-        std::fprintf(stderr, "\n%s\n", error.what());
+        failFrame(*job, error);
     }
 
-    uint64_t written = 0;
+    void failFrame(IZelkJob& job, const std::exception& error)
+    {
+        std::fprintf(stderr, "Frame %" PRIuPTR ": %s\n", indexOf(job), error.what());
+        hasFailed = true;
+        endFrame();
+    }
 
-private:
+    void endFrame()
+    {
+        const std::lock_guard lock(mutex);
+        --framesInFlight;
+        frameEnded.notify_one();
+    }
+
     const std::string name;
     const ZelkResolutionScale scale;
-    const uint64_t count;
+    std::mutex mutex;
+    std::condition_variable frameEnded;
+    int framesInFlight = 0;
 };
+
+static ZelkResolutionScale toScale(const std::string& name)
+{
+    if (name == "full") return ZelkResolutionScaleFull;
+    if (name == "half") return ZelkResolutionScaleHalf;
+    if (name == "quarter") return ZelkResolutionScaleQuarter;
+    if (name == "eighth") return ZelkResolutionScaleEighth;
+    throw std::runtime_error("No such scale: " + name + " (there are full, half, quarter and eighth)");
+}
 
 int main(int argumentCount, char** arguments)
 try {
-    if (argumentCount < 2) throw std::runtime_error("clip_to_png CLIP [FRAME [full|half|qrtr|eith [COUNT]]]");
-    const std::string path = arguments[1];
-    const std::string scale = argumentCount > 3 ? arguments[3] : "full";
-    if (scale.size() != 4) throw std::runtime_error("No such scale: " + scale);
-    const uint64_t first = argumentCount > 2 ? std::strtoull(arguments[2], nullptr, 10) : 0;
-    const uint64_t count = argumentCount > 4 ? std::strtoull(arguments[4], nullptr, 10) : 1;
-
-    const Owned<IZelkFactory> factory(CreateCorvantineRawFactoryInstance());
-    if (!factory) throw std::runtime_error("This processor lacks the vector instructions that the library needs");
-    Owned<IZelkCodec> codec;
-    Owned<IZelkClip> clip;
-    check(factory->CreateCodec(into(codec)), "CreateCodec");
-    check(codec->OpenClip(Text(path), into(clip)), "Opening the clip");
-
-    Developer developer(path.substr(0, path.rfind('.')),
-        ZelkResolutionScale(zelk::code({scale[0], scale[1], scale[2], scale[3], 0})), count);
-    check(codec->SetCallback(&developer), "SetCallback");
-    for (uint64_t frame = first; frame < first + count; ++frame) {
-        Owned<IZelkJob> job;
-        check(clip->CreateReadJob(frame, into(job)), "Reading a frame");
-        check(job->Submit(), "Submit");
+    if (argumentCount < 2 || argumentCount > 5) {
+        throw std::runtime_error("Usage: clip_to_png CLIP [FRAME [full|half|quarter|eighth [COUNT]]]");
     }
+    const uint64_t first = argumentCount > 2 ? toNumber(arguments[2]) : 0;
+    const ZelkResolutionScale scale = argumentCount > 3 ? toScale(arguments[3]) : ZelkResolutionScaleFull;
+    const uint64_t count = argumentCount > 4 ? toNumber(arguments[4]) : 1;
+
+    Developer developer(std::filesystem::path(arguments[1]).replace_extension(), scale);
+    const CodecSession codec(developer);
+    const Owned<IZelkClip> clip = codec.openClip(arguments[1]);
+    checkRange(*clip, first, count);
+    for (uint64_t index = first; index < first + count; ++index) developer.start(*clip, index);
     check(codec->WaitForJobs(), "WaitForJobs");
-    std::printf("\n");
-    return developer.written == count ? EXIT_SUCCESS : EXIT_FAILURE;
+    return developer.hasFailed ? EXIT_FAILURE : EXIT_SUCCESS;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());
     return EXIT_FAILURE;

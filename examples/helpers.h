@@ -1,5 +1,5 @@
-// What every caller writes once: owned interface pointers, strings, results as exceptions, and a callback to derive
-// from. Copy it into your own project.
+// What every caller writes once: owned interface pointers, strings, results as exceptions, a callback to derive from,
+// and a codec that shuts down in the right order. Copy it into your own project.
 
 #pragma once
 
@@ -35,12 +35,12 @@ Into<Interface> into(Owned<Interface>& owner)
     return Into<Interface>(owner);
 }
 
-inline void check(HRESULT result, const char* what)
+inline void check(HRESULT result, const std::string& what)
 {
     if (result >= 0) return;
     char code[16];
     std::snprintf(code, sizeof code, "0x%08X", static_cast<unsigned>(result));
-    throw std::runtime_error(std::string(what) + " failed with " + code);
+    throw std::runtime_error(what + " failed with " + code);
 }
 
 // A string for the length of a call.
@@ -71,7 +71,7 @@ inline std::string takeText(CFStringRef string)
     return text;
 }
 
-// Does nothing at any event. It lives on the caller's stack and must outlive the codec's use of it.
+// Does nothing at any event. It isn't counted, so it must outlive the codec's use of it.
 class Callback : public IZelkCallback {
 public:
     HRESULT QueryInterface(REFIID, void**) override { return E_NOINTERFACE; }
@@ -89,4 +89,34 @@ public:
 
 protected:
     ~Callback() = default;
+};
+
+// A codec with its callback. Declare it after the callback and before any job: on every way out, an exception too, the
+// jobs are then released first, those that still run are waited for here, and the callback goes last.
+class CodecSession {
+public:
+    explicit CodecSession(IZelkCallback& callback)
+    {
+        const Owned<IZelkFactory> factory(CreateCorvantineRawFactoryInstance());
+        if (!factory) throw std::runtime_error("This processor lacks the vector instructions that the library needs");
+        check(factory->CreateCodec(into(codec)), "CreateCodec");
+        check(codec->SetCallback(&callback), "SetCallback");
+    }
+    ~CodecSession()
+    {
+        codec->WaitForJobs();
+        codec->SetCallback(nullptr);
+    }
+
+    IZelkCodec* operator->() const { return codec.get(); }
+
+    Owned<IZelkClip> openClip(const std::string& path) const
+    {
+        Owned<IZelkClip> clip;
+        check(codec->OpenClip(Text(path), into(clip)), "Opening " + path);
+        return clip;
+    }
+
+private:
+    Owned<IZelkCodec> codec;
 };

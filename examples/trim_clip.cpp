@@ -1,9 +1,11 @@
 // Copies a range of frames with sound and metadata into a new clip.
 //   trim_clip CLIP NEW_CLIP FIRST_FRAME COUNT
 
+#include "arguments.h"
 #include "helpers.h"
 
 #include <cstdlib>
+#include <filesystem>
 
 class Progress : public Callback {
 public:
@@ -19,25 +21,23 @@ public:
 
 int main(int argumentCount, char** arguments)
 try {
-    if (argumentCount != 5) throw std::runtime_error("trim_clip CLIP NEW_CLIP FIRST_FRAME COUNT");
-    const uint64_t first = std::strtoull(arguments[3], nullptr, 10);
-    const uint64_t count = std::strtoull(arguments[4], nullptr, 10);
+    if (argumentCount != 5) throw std::runtime_error("Usage: trim_clip CLIP NEW_CLIP FIRST_FRAME COUNT");
+    const std::string path = arguments[2];
+    if (std::filesystem::exists(path)) throw std::runtime_error(path + " exists already");
+    const uint64_t first = toNumber(arguments[3]);
+    const uint64_t count = toNumber(arguments[4]);
 
-    const Owned<IZelkFactory> factory(CreateCorvantineRawFactoryInstance());
-    if (!factory) throw std::runtime_error("This processor lacks the vector instructions that the library needs");
     Progress progress;
-    Owned<IZelkCodec> codec;
-    Owned<IZelkClip> clip;
+    const CodecSession codec(progress);
+    const Owned<IZelkClip> clip = codec.openClip(arguments[1]);
+    checkRange(*clip, first, count);
     Owned<IZelkJob> job;
-    check(factory->CreateCodec(into(codec)), "CreateCodec");
-    check(codec->SetCallback(&progress), "SetCallback");
-    check(codec->OpenClip(Text(arguments[1]), into(clip)), "Opening the clip");
-    check(clip->CreateTrimJob(Text(arguments[2]), first, count, nullptr, nullptr, into(job)), "That range");
+    check(clip->CreateTrimJob(Text(path), first, count, nullptr, nullptr, into(job)), "CreateTrimJob");
     check(job->Submit(), "Submit");
-    job.reset();
+    job.reset(); // WaitForJobs waits for every job that is still held, too
     check(codec->WaitForJobs(), "WaitForJobs");
-    check(progress.result, "\rThe export");
-    std::printf("\r%s\n", arguments[2]);
+    check(progress.result, "\rThe export to " + path);
+    std::printf("\r%-5s\n", path.c_str());
     return EXIT_SUCCESS;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());
