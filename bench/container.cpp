@@ -5,6 +5,7 @@
 #include "container/qtmovie/qt_movie_reader.h"
 #include "decode/frame_header.h"
 #include "platform/memory.h"
+#include "sizes.h"
 #include "temporary_folder.h"
 
 #include <benchmark/benchmark.h>
@@ -27,7 +28,7 @@ std::string makeClip(const char* name, zelk::test::ClipSettings settings, const 
     return path;
 }
 
-constexpr uint32_t longClipFrames = 100000;
+const uint32_t longClipFrames = smallRun ? 100 : 100000;
 
 const std::string& longClip()
 {
@@ -46,7 +47,7 @@ const std::string& clipWithGaps()
     return path;
 }
 
-constexpr uint32_t readFrames = 256;
+const uint32_t readFrames = smallRun ? 2 : 256;
 constexpr size_t frameBytes = 1 << 20;
 
 const std::string& largeFrames()

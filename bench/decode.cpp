@@ -3,6 +3,7 @@
 
 #include "frame_encoder.h"
 #include "frame_planes.h"
+#include "sizes.h"
 
 #include <benchmark/benchmark.h>
 #include <string>
@@ -16,7 +17,7 @@ constexpr float grain[] = {0.32f, 0.26f, 0.4f};
 
 Bytes makeFrame(uint32_t layoutVariant)
 {
-    const FrameSettings settings{.width = 3840, .height = 2160, .layoutVariant = layoutVariant};
+    const FrameSettings settings{.width = frameWidth, .height = frameHeight, .layoutVariant = layoutVariant};
     Bytes frame = encodeFrame(settings, movingScene(0, grain[layoutVariant]));
     convertFrame(frame);
     return frame;
@@ -34,8 +35,6 @@ void decode(benchmark::State& state, const Bytes& frame, uint32_t scaleIndex, ze
 
 int main(int argc, char** argv)
 {
-    benchmark::AddCustomContext(
-        "for comparison", "Debian's ffmpeg reads about 35 MB of ProRes 422 HQ a second and core at this size");
     const char* scales[] = {"full", "half", "quarter", "eighth"};
     const Bytes frames[] = {makeFrame(0), makeFrame(1), makeFrame(2)};
     for (uint32_t variant = 0; variant < 3; ++variant) {

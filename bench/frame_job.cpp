@@ -11,6 +11,7 @@
 #include "frame_encoder.h"
 #include "frame_planes.h"
 #include "platform/memory.h"
+#include "sizes.h"
 
 #include <benchmark/benchmark.h>
 #include <map>
@@ -30,7 +31,7 @@ const Bytes& frameOf(uint32_t variant)
     static std::map<uint32_t, Bytes> frames;
     Bytes& frame = frames[variant];
     if (frame.empty()) {
-        frame = encodeFrame({.width = 3840, .height = 2160, .layoutVariant = variant}, movingScene(0));
+        frame = encodeFrame({.width = frameWidth, .height = frameHeight, .layoutVariant = variant}, movingScene(0));
         if (!convertFrame(frame)) std::abort();
     }
     return frame;

@@ -3,6 +3,7 @@
 
 #include "kernel_params.h"
 #include "kernels/output_kernel.h"
+#include "sizes.h"
 
 #include <benchmark/benchmark.h>
 #include <cmath>
@@ -15,8 +16,8 @@ using namespace zelk;
 
 namespace {
 
-constexpr uint32_t width = 3840, height = 2160, stride = width + 32, rows = height + 32, bandRows = 16;
-constexpr uint32_t lutSize = 33;
+const uint32_t width = frameWidth, height = frameHeight, stride = width + 32, rows = height + 32;
+constexpr uint32_t bandRows = 16, lutSize = 33;
 
 // A soft picture with some noise, as a camera gives it.
 struct Frame {

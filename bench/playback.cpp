@@ -1,10 +1,12 @@
 // The whole road from file to picture, through the public interface, beside the same frames read alone and decoded
-// alone. With ffmpeg on the machine, its decoder for ProRes of the same size stands below.
+// alone. With ffmpeg on the machine, its decoder for ProRes of the same width and height stands below: 4444 XQ has
+// frames of about as many bytes as these, 422 HQ about half as many. It makes planes and develops nothing.
 //   bench-playback [WIDTH HEIGHT]
 
 #include "../examples/helpers.h"
 #include "clip_maker.h"
 #include "frame_encoder.h"
+#include "sizes.h"
 #include "temporary_folder.h"
 
 #include <chrono>
@@ -22,6 +24,8 @@ using Clock = std::chrono::steady_clock;
 using Seconds = std::chrono::duration<double>;
 
 constexpr uint64_t distinctFrames = 8;
+constexpr std::pair<const char*, ZelkResolutionScale> scales[] = {
+    {"full", ZelkResolutionScaleFull}, {"half", ZelkResolutionScaleHalf}, {"quarter", ZelkResolutionScaleQuarter}};
 
 double processorSeconds()
 {
@@ -44,16 +48,9 @@ public:
     Player(const std::string& path, uint32_t threadCount)
     {
         Owned<IZelkConfiguration> configuration;
-        check(factory->CreateCodec(into(codec)), "CreateCodec");
         check(codec->QueryInterface(IZelkConfiguration::id, into(configuration)), "IZelkConfiguration");
         check(configuration->SetCpuThreadCount(threadCount), "SetCpuThreadCount");
-        check(codec->SetCallback(this), "SetCallback");
-        check(codec->OpenClip(Text(path), into(clip)), "OpenClip");
-    }
-    ~Player()
-    {
-        codec->WaitForJobs();
-        codec->SetCallback(nullptr);
+        clip = codec.openClip(path);
     }
 
     Speed readOnly(uint64_t count)
@@ -137,7 +134,8 @@ private:
             Seconds(firstPicture.value_or(start) - start).count()};
     }
 
-    void ReadComplete(IZelkJob*, HRESULT result, IZelkFrame* frame) override
+    // A failure in these ends the program.
+    void ReadComplete(IZelkJob*, HRESULT result, IZelkFrame* frame) noexcept override
     {
         check(result, "Reading");
         if (onFrame) onFrame(frame);
@@ -148,37 +146,65 @@ private:
         check(frame->CreateDecodeAndProcessJob(nullptr, nullptr, into(job)), "CreateDecodeAndProcessJob");
         check(job->Submit(), "Submit");
     }
-    void DecodeComplete(IZelkJob*, HRESULT result) override { check(result, "Decoding"); }
-    void ProcessComplete(IZelkJob*, HRESULT result, IZelkProcessedImage*) override
+    void DecodeComplete(IZelkJob*, HRESULT result) noexcept override { check(result, "Decoding"); }
+    void ProcessComplete(IZelkJob*, HRESULT result, IZelkProcessedImage*) noexcept override
     {
         check(result, "Developing");
         if (!firstPicture) firstPicture = Clock::now();
     }
 
-    const Owned<IZelkFactory> factory{CreateCorvantineRawFactoryInstance()};
-    Owned<IZelkCodec> codec;
     Owned<IZelkClip> clip;
     std::function<void(IZelkFrame*)> onFrame;
     std::optional<Clock::time_point> firstPicture;
     ZelkResolutionScale scale = ZelkResolutionScaleFull;
     std::optional<ZelkResourceFormat> format; // none: frames are read and dropped
+    const CodecSession codec{*this};          // last, so that it ends before what the callbacks use
 };
 
-void compareWithFfmpeg(const std::string& file, uint32_t width, uint32_t height)
+uint64_t framesToPlay(unsigned threads)
 {
-    if (std::system("command -v ffmpeg > /dev/null") != 0) return;
-    const std::string size = std::to_string(width) + "x" + std::to_string(height);
-    const std::string make = "ffmpeg -v error -y -f lavfi -i testsrc2=size=" + size +
-                             ",noise=alls=12:allf=t -frames:v 24 -c:v prores_ks -profile:v 3 " + file;
-    if (std::system(make.c_str()) != 0) return;
-    const double megabytes = double(std::filesystem::file_size(file)) * 1e-6;
-    std::printf("\nffmpeg, ProRes 422 HQ to planes (frames of %.1f MB)\n", megabytes / 24);
-    for (const unsigned threads : {1u, std::thread::hardware_concurrency()}) {
-        const std::string play = "ffmpeg -v error -threads " + std::to_string(threads) + " -i " + file + " -f null -";
-        const auto start = Clock::now();
-        if (std::system(play.c_str()) != 0) return;
-        const Seconds seconds = Clock::now() - start;
-        std::printf("%7u  %36.1f  %27.0f\n", threads, 24 / seconds.count(), megabytes / seconds.count());
+    return threads == 1 || smallRun ? 16 : 96;
+}
+
+Seconds runFfmpeg(const std::string& arguments)
+{
+    const auto start = Clock::now();
+    if (std::system(("ffmpeg -nostdin -v error -y " + arguments).c_str()) != 0)
+        throw std::runtime_error("ffmpeg failed");
+    return Clock::now() - start;
+}
+
+// What a short file takes is subtracted from what a long one takes, which leaves out ffmpeg's start and end. Each is
+// written whole beforehand, since ffmpeg drains its threads whenever it loops over a file.
+void compareWithFfmpeg(const zelk::test::TemporaryFolder& folder, uint32_t width, uint32_t height)
+{
+    if (std::system("command -v ffmpeg > /dev/null") != 0) {
+        std::printf("\nNo comparison: ffmpeg is not installed\n");
+        return;
+    }
+    const auto quoted = [&](const char* name) { return "'" + (folder / name).string() + "'"; };
+    const std::string distinct = quoted("distinct.mov"), played = quoted("played.mov");
+    const auto play = [&](unsigned threads, uint64_t count) {
+        // Without the sync the system would write the file to the disk while the time is taken.
+        runFfmpeg("-stream_loop -1 -i " + distinct + " -frames:v " + std::to_string(count) + " -c copy " + played +
+                  " && sync " + played);
+        return runFfmpeg("-threads " + std::to_string(threads) + " -i " + played + " -f null -");
+    };
+    const std::pair<const char*, std::string> kinds[] = {
+        {"4444 XQ", "-profile:v 4444xq -pix_fmt yuv444p10"}, {"422 HQ", "-profile:v hq -pix_fmt yuv422p10"}};
+    for (const auto& [name, options] : kinds) {
+        runFfmpeg("-f lavfi -i testsrc2=size=" + std::to_string(width) + "x" + std::to_string(height) +
+                  ",noise=alls=12:allf=t -frames:v " + std::to_string(distinctFrames) + " -c:v prores_ks " + options +
+                  " " + distinct);
+        const double megabytes = double(std::filesystem::file_size(folder / "distinct.mov")) * 1e-6 / distinctFrames;
+        std::printf("\nffmpeg, ProRes %s to planes, frames of %.1f MB, without its start-up\n", name, megabytes);
+        std::printf("threads  frames a second    MB/s\n");
+        for (const unsigned threads : {1u, std::thread::hardware_concurrency()}) {
+            const uint64_t count = framesToPlay(threads), lead = 2 * threads;
+            const Seconds start = play(threads, lead);
+            const double rate = double(count) / (play(threads, lead + count) - start).count();
+            std::printf("%7u  %15.1f  %6.0f\n", threads, rate, rate * megabytes);
+        }
     }
 }
 
@@ -187,44 +213,49 @@ void compareWithFfmpeg(const std::string& file, uint32_t width, uint32_t height)
 int main(int argumentCount, char** arguments)
 try {
     using namespace zelk::test;
-    const uint32_t width = argumentCount > 2 ? uint32_t(std::atoi(arguments[1])) : 3840;
-    const uint32_t height = argumentCount > 2 ? uint32_t(std::atoi(arguments[2])) : 2160;
+    const uint32_t width = argumentCount > 2 ? uint32_t(std::atoi(arguments[1])) : frameWidth;
+    const uint32_t height = argumentCount > 2 ? uint32_t(std::atoi(arguments[2])) : frameHeight;
     const TemporaryFolder folder;
     const std::string path = folder / "clip.zelk";
     for (const uint32_t variant : {0u, 1u, 2u}) {
         ClipSettings clip{.frames = distinctFrames, .width = width, .height = height};
         clip.frame = [&](uint32_t frame) {
-            return encodeFrame(
-                {.width = width, .height = height, .layoutVariant = variant}, movingScene(float(frame) / 24, 0.25f));
+            // With dither and control bits, which both cost the decoder time.
+            const FrameSettings settings{.width = width,
+                .height = height,
+                .layoutVariant = variant,
+                .ditherLevel = 200,
+                .controlCode = 2,
+                .controls = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; }};
+            return encodeFrame(settings, movingScene(float(frame) / 24, 0.25f));
         };
         writeClip(path, clip);
         const double megabytes = double(std::filesystem::file_size(path)) * 1e-6 / distinctFrames;
         std::printf(
             "\n%u x %u, layout variant %u, frames of %.1f MB; frames a second\n", width, height, variant, megabytes);
-        std::printf("threads  scale    read  decode    16il    rgba  busy threads  MB/s to rgba  "
+        std::printf("threads    scale    read  decode   Rgb16   Rgba8  busy threads  MB/s (Rgba8)  "
                     "developing adds  from cold  first picture\n");
         for (const unsigned threads : {1u, std::thread::hardware_concurrency()}) {
-            for (const char* scale : {"full", "half", "qrtr"}) {
-                const auto scaleCode = ZelkResolutionScale(zelk::code({scale[0], scale[1], scale[2], scale[3], 0}));
-                const uint64_t count = threads == 1 ? 16 : 96;
+            for (const auto& [name, scale] : scales) {
+                const uint64_t count = framesToPlay(threads);
                 Player player(path, threads);
                 // The first frames of each format wait for the system to supply their memory.
-                const Speed cold = player.develop(count, scaleCode, ZelkResourceFormatRgba8);
-                const Speed rgba = player.develop(count, scaleCode, ZelkResourceFormatRgba8);
-                const Speed decode = player.decodeOnly(count, scaleCode);
-                player.develop(count, scaleCode, ZelkResourceFormatRgb16);
-                const Speed rgb = player.develop(count, scaleCode, ZelkResourceFormatRgb16);
+                const Speed cold = player.develop(count, scale, ZelkResourceFormatRgba8);
+                const Speed rgba = player.develop(count, scale, ZelkResourceFormatRgba8);
+                const Speed decode = player.decodeOnly(count, scale);
+                player.develop(count, scale, ZelkResourceFormatRgb16);
+                const Speed rgb = player.develop(count, scale, ZelkResourceFormatRgb16);
                 const Speed read = player.readOnly(count);
                 const double withoutReading = rgba.processorSecondsPerFrame() - read.processorSecondsPerFrame();
                 const double added = withoutReading / decode.processorSecondsPerFrame() - 1;
-                std::printf("%7u  %5s  %6.0f  %6.1f  %6.1f  %6.1f  %12.1f  %12.0f  %13.0f %%  %9.1f  %10.0f ms\n",
-                    threads, scale, read.framesPerSecond, decode.framesPerSecond, rgb.framesPerSecond,
+                std::printf("%7u  %7s  %6.0f  %6.1f  %6.1f  %6.1f  %12.1f  %12.0f  %13.0f %%  %9.1f  %10.0f ms\n",
+                    threads, name, read.framesPerSecond, decode.framesPerSecond, rgb.framesPerSecond,
                     rgba.framesPerSecond, rgba.busyThreads, rgba.framesPerSecond * megabytes, 100 * added,
                     cold.framesPerSecond, 1000 * cold.firstPictureSeconds);
             }
         }
     }
-    compareWithFfmpeg(folder / "prores.mov", width, height);
+    compareWithFfmpeg(folder, width, height);
     return EXIT_SUCCESS;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

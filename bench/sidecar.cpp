@@ -2,6 +2,7 @@
 // the file.
 
 #include "sidecar/sidecar_file.h"
+#include "sizes.h"
 #include "temporary_folder.h"
 
 #include <benchmark/benchmark.h>
@@ -23,7 +24,7 @@ ZelkSidecarFile openSidecar()
 
 void writeSample()
 {
-    constexpr uint16_t size = 65;
+    const uint16_t size = smallRun ? 5 : 65;
     std::string triplets;
     for (int i = 0; i < size * size * size * 3; ++i) triplets += MetadataEntry(float(i % 99991) / 99991).data;
     ZelkSidecarFile sidecar = openSidecar();
