@@ -1,5 +1,8 @@
-// The measured constants of every camera model, in four levels: illuminants, sensor data, ISO tables and models. A
-// block that several cameras share is named after the first of them.
+// The constants of every camera model, in four levels: illuminants, sensor data, ISO tables and models. A block that
+// several cameras share is named after the first of them.
+//
+// The numbers are those of a generic sensor, calculated from formulas, and of no real camera. A camera's own data takes
+// the place of its blocks; no code changes for that.
 
 #include "colour/camera_calibration.h"
 

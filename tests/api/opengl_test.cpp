@@ -1,6 +1,7 @@
 // Processed images as textures, read back from an OpenGL context without a screen.
 
 #include "api/opengl_interop.h"
+#include "needed.h"
 #include "platform/dynamic_library.h"
 #include "test_caller.h"
 
@@ -41,7 +42,7 @@ protected:
     void SetUp() override
     {
         [[maybe_unused]] const DriverMemory memory;
-        if (!CALL(eglInitialize) || !CALL(glGetTexImage)) GTEST_SKIP() << "no OpenGL library";
+        if (!CALL(eglInitialize) || !CALL(glGetTexImage)) END_WITHOUT("OpenGL");
         setenv("EGL_PLATFORM", "surfaceless", 1);
         display = CALL(eglGetDisplay)(EGL_DEFAULT_DISPLAY);
         EGLConfig config = nullptr;
@@ -49,7 +50,7 @@ protected:
         const EGLint wanted[] = {EGL_SURFACE_TYPE, 0, EGL_RENDERABLE_TYPE, EGL_OPENGL_BIT, EGL_NONE};
         if (!CALL(eglInitialize)(display, nullptr, nullptr) || !CALL(eglBindAPI)(EGL_OPENGL_API) ||
             !CALL(eglChooseConfig)(display, wanted, &config, 1, &count)) {
-            GTEST_SKIP() << "no display";
+            END_WITHOUT("OpenGL");
         }
         const EGLint core[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_CONTEXT_MINOR_VERSION, 3, EGL_NONE};
         context = CALL(eglCreateContext)(display, config, EGL_NO_CONTEXT, core);

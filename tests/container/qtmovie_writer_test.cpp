@@ -6,6 +6,7 @@
 #include "container/qtmovie/qt_movie_writer.h"
 #include "counting_allocator.h"
 #include "file_size_limit.h"
+#include "needed.h"
 #include "temporary_folder.h"
 
 #include <algorithm>
@@ -481,7 +482,7 @@ std::vector<std::string> outputLines(const std::string& command)
 
 TEST_F(QTMovieWriterTest, OtherProgramsReadWhatIsWritten)
 {
-    if (outputLines("command -v ffprobe").empty()) GTEST_SKIP() << "ffprobe is not installed";
+    if (outputLines("command -v ffprobe").empty()) END_WITHOUT("ffmpeg");
     const Bytes bytes(100000);
     QTMovieWriter writer(allocator, 4, 4096, 4096);
     writer.open(path.c_str(), 24000, noFileType);

@@ -1,6 +1,7 @@
 // .cube files: their text, what is refused, and that other software reads them.
 
 #include "german_locale.h"
+#include "needed.h"
 #include "sidecar/cube_writer.h"
 #include "temporary_folder.h"
 #include "test_clip.h"
@@ -79,7 +80,7 @@ TEST_F(CubeWriter, ReportsAFailedWrite)
 // Exchanges red and blue, so that a wrong order of the lines shows.
 TEST_F(CubeWriter, IsReadByFfmpeg)
 {
-    if (std::system("ffmpeg -version > /dev/null 2>&1") != 0) GTEST_SKIP() << "ffmpeg is not installed";
+    if (std::system("ffmpeg -version > /dev/null 2>&1") != 0) END_WITHOUT("ffmpeg");
     constexpr int size = 17;
     std::vector<float> triplets;
     for (int red = 0; red < size; ++red)
