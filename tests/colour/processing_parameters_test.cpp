@@ -55,23 +55,27 @@ protected:
     bool build(const ProcessingKey& key) { return buildProcessingParameters(*parameters, key); }
 };
 
-TEST_F(ProcessingParametersTest, AreBuiltForEveryCameraGammaAndGamut)
+// A test for each gamma: under emulation, all of them together take minutes.
+class ProcessingParametersOfGamma : public ProcessingParametersTest, public testing::WithParamInterface<uint32_t> {};
+INSTANTIATE_TEST_SUITE_P(All, ProcessingParametersOfGamma, testing::Range(0u, uint32_t(gammaNames.size())));
+
+TEST_P(ProcessingParametersOfGamma, AreBuiltForEveryCameraAndGamut)
 {
     ASSERT_EQ(allCameras().size(), 92u);
     for (const Camera& camera : allCameras()) {
         const IsoTable& isoTable = camera.table->isoTables.back();
         ProcessingKey key = camera.key(isoTable[isoTable.size() / 2]);
-        for (key.gamma = 0; key.gamma < gammaNames.size(); ++key.gamma)
-            for (key.gamut = 0; key.gamut < gamutNames.size(); ++key.gamut) {
-                ASSERT_TRUE(build(key)) << key.cameraModelId << ' ' << key.gamma << ' ' << key.gamut;
-                EXPECT_EQ(parameters->gamut, key.gamut);
-                const bool video = camera.record->generation == 5 && key.gamma == 1 && key.gamut == 0;
-                const auto matrix =
-                    reference::colourMatrix(*camera.record->illuminants, key.whiteBalanceKelvin, video ? 1 : key.gamut);
-                for (int i = 0; i < 9; ++i)
-                    ASSERT_NEAR(parameters->colourMatrix[i], matrix[i / 3][i % 3], 1e-5)
-                        << key.cameraModelId << ' ' << key.gamma << ' ' << key.gamut;
-            }
+        key.gamma = GetParam();
+        for (key.gamut = 0; key.gamut < gamutNames.size(); ++key.gamut) {
+            ASSERT_TRUE(build(key)) << key.cameraModelId << ' ' << key.gamma << ' ' << key.gamut;
+            EXPECT_EQ(parameters->gamut, key.gamut);
+            const bool video = camera.record->generation == 5 && key.gamma == 1 && key.gamut == 0;
+            const auto matrix =
+                reference::colourMatrix(*camera.record->illuminants, key.whiteBalanceKelvin, video ? 1 : key.gamut);
+            for (int i = 0; i < 9; ++i)
+                ASSERT_NEAR(parameters->colourMatrix[i], matrix[i / 3][i % 3], 1e-5)
+                    << key.cameraModelId << ' ' << key.gamma << ' ' << key.gamut;
+        }
     }
 }
 
