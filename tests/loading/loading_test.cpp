@@ -220,21 +220,21 @@ TEST_F(LoadingTest, StaysAsLongAsAThreadNeedsIt)
 
 TEST_F(LoadingTest, NeedsNoSecondProcessor)
 {
-    std::thread([&] {
-        cpu_set_t one;
-        CPU_ZERO(&one);
-        CPU_SET(sched_getcpu(), &one);
-        ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0); // for this thread and all that it starts
-        caller.onRead = develop;
-        load();
-        makeCodec();
-        read(*openClip());
-        codec->WaitForJobs();
-        EXPECT_EQ(caller.images, 1);
-        EXPECT_EQ(codec.release()->Release(), 0u);
-        factory.reset();
-        dlclose(library);
-    }).join();
+    cpu_set_t all, one;
+    ASSERT_EQ(sched_getaffinity(0, sizeof all, &all), 0);
+    CPU_ZERO(&one);
+    CPU_SET(sched_getcpu(), &one);
+    ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0); // for this thread and all that it starts
+    caller.onRead = develop;
+    load();
+    makeCodec();
+    read(*openClip());
+    codec->WaitForJobs();
+    EXPECT_EQ(caller.images, 1);
+    EXPECT_EQ(codec.release()->Release(), 0u);
+    factory.reset();
+    dlclose(library);
+    sched_setaffinity(0, sizeof all, &all);
 }
 
 // The globals of a host that links the library are made after the library's; those of one that loads it, before.
