@@ -154,16 +154,12 @@ HRESULT ZelkClip::GetHeight(uint32_t* height)
     return height ? GetResolution(0, nullptr, height) : E_POINTER;
 }
 
-uint64_t ZelkClip::fixedFrameRate() const
+// In steps of 1 / 65536.
+HRESULT ZelkClip::GetFrameRate(float* rate)
 {
     const uint64_t duration = info().frameDuration;
     const uint64_t partRate = ((uint64_t(info().videoTimeScale) << 16) + duration / 2) / duration;
-    return std::max<uint64_t>(partRate * info().partCount, 1);
-}
-
-HRESULT ZelkClip::GetFrameRate(float* rate)
-{
-    return give(float(fixedFrameRate()) / 65536, rate);
+    return give(float(std::max<uint64_t>(partRate * info().partCount, 1)) / 65536, rate);
 }
 
 HRESULT ZelkClip::GetFrameCount(uint64_t* count)

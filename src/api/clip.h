@@ -98,7 +98,6 @@ public:
     ZelkCodec& codec() const { return *owner; }
     const ZelkMovieInfo& info() const { return reader.info(); }
     uint64_t frameCount() const { return info().frameCount; }
-    uint64_t fixedFrameRate() const; // frames a second, times 65536
 
     MotionStreamInfo motionStreamInfo(std::optional<ZelkMotionDataKind> kind) const; // without a kind, of both
     ClipProcessingBlock processingBlock();

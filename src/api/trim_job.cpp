@@ -153,7 +153,8 @@ void ZelkTrimJob::copyMetadata()
 
 uint64_t ZelkTrimJob::audioSampleAt(uint64_t frame) const
 {
-    return ((uint64_t(source.audio->info.sampleRate) << 16) * frame + 32768) / clip->fixedFrameRate();
+    const __uint128_t time = __uint128_t{frame} * source.frameDuration;
+    return uint64_t(time * source.audio->info.sampleRate / (uint64_t(source.partCount) * source.videoTimeScale));
 }
 
 // What the clip shows at a frame, and until when. Each of its parts knows only of its own frames.

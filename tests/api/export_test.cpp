@@ -433,11 +433,11 @@ TEST_F(ExportTest, ARangeBeforeTheFirstRecordedFrameIsAFailure)
     }
 }
 
-// These 24 frames last exactly 1,001 samples, by the sensor's rate or, where the frames tell none, by the clip's.
-TEST_F(ExportTest, KeepsTheLastMotionSampleAtAFractionalRate)
+// Each 24 frames last exactly 1.001 seconds, by the sensor's rate or, where the frames tell none, by the clip's.
+TEST_F(ExportTest, KeepsTheLastSamplesOfMotionAndSoundAtAFractionalRate)
 {
     for (const uint32_t denominator : {1001, 0}) {
-        const auto clip = makeClip({.frames = 24,
+        const auto clip = makeClip({.frames = 240,
             .timeScale = 24000,
             .frameDuration = 1001,
             .frameMetadata =
@@ -447,6 +447,10 @@ TEST_F(ExportTest, KeepsTheLastMotionSampleAtAFractionalRate)
             .motion = {{.rate = 1000}}});
         ASSERT_EQ(exportRange(*clip, 0, 24), S_OK);
         EXPECT_EQ(readMotion<IZelkClipGyroscope>(*openClip(*codec, path)).size(), 1001u * 3) << denominator;
+        ASSERT_EQ(exportRange(*clip, 0, 240), S_OK);
+        uint64_t soundCount = 0;
+        query<IZelkClipAudio>(*openClip(*codec, path))->GetAudioSampleCount(&soundCount);
+        EXPECT_EQ(soundCount, 480480u);
     }
 }
 
