@@ -4,10 +4,10 @@
 
 #include "colour/processing_parameter_cache.h"
 #include "corvantine_raw_api.h"
-#include "decode/back_end.h"
 #include "decode/decode_state.h"
 #include "decode/frame_job_scheduler.h"
-#include "decode/instruction_set_services.h"
+#include "decode/services/back_end.h"
+#include "decode/services/instruction_set_services.h"
 #include "frame_encoder.h"
 #include "frame_planes.h"
 #include "platform/memory.h"

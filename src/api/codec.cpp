@@ -2,7 +2,7 @@
 
 #include "api/codec.h"
 
-#include "api/clip.h"
+#include "api/clip/clip.h"
 #include "platform/thread.h"
 
 #include <algorithm>

@@ -4,8 +4,8 @@
 
 #include "api/configuration.h"
 #include "api/constants.h"
-#include "api/job_dispatcher.h"
-#include "api/job_queue.h"
+#include "api/jobs/job_dispatcher.h"
+#include "api/jobs/job_queue.h"
 #include "api/manual_decoders.h"
 #include "api/tone_curve.h"
 

@@ -2,10 +2,10 @@
 
 #include "api/configuration.h"
 
-#include "api/job_dispatcher.h"
-#include "api/pipeline_devices.h"
-#include "api/resource_manager.h"
-#include "decode/plugin_manager.h"
+#include "api/devices/pipeline_devices.h"
+#include "api/devices/resource_manager.h"
+#include "api/jobs/job_dispatcher.h"
+#include "decode/services/plugin_manager.h"
 #include "platform/cpu_info.h"
 
 #include <stdexcept>

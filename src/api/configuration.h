@@ -2,8 +2,8 @@
 
 #pragma once
 
-#include "api/object.h"
-#include "decode/back_end.h"
+#include "api/values/object.h"
+#include "decode/services/back_end.h"
 
 #include <mutex>
 

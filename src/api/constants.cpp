@@ -2,7 +2,7 @@
 
 #include "api/constants.h"
 
-#include "api/attributes.h"
+#include "api/values/attributes.h"
 #include "colour/names.h"
 
 namespace zelk {

@@ -2,10 +2,10 @@
 
 #include "api/factory.h"
 
-#include "api/anamorphic.h"
+#include "api/clip/anamorphic.h"
 #include "api/codec.h"
-#include "api/pipeline_devices.h"
-#include "decode/plugin_manager.h"
+#include "api/devices/pipeline_devices.h"
+#include "decode/services/plugin_manager.h"
 #include "platform/cpu_info.h"
 #include "platform/process_wide.h"
 

@@ -2,8 +2,8 @@
 
 #include "api/manual_decoders.h"
 
+#include "api/clip/frame.h"
 #include "api/codec.h"
-#include "api/frame.h"
 
 #include <cstring>
 

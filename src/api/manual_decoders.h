@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "api/object.h"
+#include "api/values/object.h"
 
 namespace zelk {
 

@@ -2,9 +2,9 @@
 
 #pragma once
 
-#include "container/frame_metadata.h"
-#include "container/metadata_entry.h"
-#include "container/metadata_keys.h"
+#include "metadata/frame_metadata.h"
+#include "metadata/metadata_entry.h"
+#include "metadata/metadata_keys.h"
 
 namespace zelk {
 

@@ -3,10 +3,11 @@
 #include "container/movie_reader.h"
 
 #include "colour/names.h"
+#include "container/metadata_encoding.h"
 #include "decode/frame_header.h"
+#include "metadata/timecode.h"
 #include "platform/memory.h"
 #include "platform/numbers.h"
-#include "sidecar/timecode.h"
 
 #include <algorithm>
 #include <cmath>
@@ -202,8 +203,8 @@ void ZelkMovieReader::findMovieMetadata()
         item.readKeyName(name);
         const ZelkMetadataKeyInfo* key = findClipMetadataKey(name);
         if (!key) continue;
-        const bool fits =
-            item.valueType() == key->wellKnownType && item.valueSize() >= metadataValueSize(key->valueType);
+        const bool fits = item.valueType() == wellKnownTypeOf(key->valueType) &&
+                          item.valueSize() >= metadataValueSize(key->valueType);
         movieMetadata[size_t(key->key)] = fits ? MetadataItem{item.valueOffset(), item.valueSize()} : MetadataItem{};
     }
 }

@@ -3,10 +3,10 @@
 #pragma once
 
 #include "colour/camera_calibration.h"
-#include "container/frame_metadata.h"
-#include "container/metadata_keys.h"
+#include "container/frame_metadata_atom.h"
 #include "container/motion_data.h"
 #include "container/qtmovie/qt_movie_reader.h"
+#include "metadata/metadata_keys.h"
 #include "sidecar/sidecar_file.h"
 
 #include <array>

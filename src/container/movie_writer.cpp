@@ -2,7 +2,8 @@
 
 #include "container/movie_writer.h"
 
-#include "container/metadata_entry.h"
+#include "container/metadata_encoding.h"
+#include "metadata/metadata_entry.h"
 
 #include <cstring>
 #include <stdexcept>
@@ -86,7 +87,7 @@ void ZelkMovieWriter::setMetadata(ZelkMetadataKey key, const MetadataEntry& valu
     std::string bytes = value.data;
     swapMetadataValue(info.valueType, bytes);
     writer.setMovieMetadata(
-        info.name, info.wellKnownType, {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
+        info.name, wellKnownTypeOf(info.valueType), {reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
 }
 
 void ZelkMovieWriter::writeFrame(uint64_t frameIndex, uint32_t frameCount, const ZelkMetadataPerFrameRecord& metadata,

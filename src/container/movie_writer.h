@@ -2,11 +2,11 @@
 
 #pragma once
 
-#include "container/frame_metadata.h"
-#include "container/metadata_keys.h"
+#include "container/frame_metadata_atom.h"
 #include "container/motion_data.h"
 #include "container/qtmovie/qt_movie_reader.h"
 #include "container/qtmovie/qt_movie_writer.h"
+#include "metadata/metadata_keys.h"
 
 #include <array>
 #include <cstdint>

@@ -2,7 +2,7 @@
 
 #include "decode/cpu_frame_job.h"
 
-#include "decode/tile_boundary_filter.h"
+#include "decode/tiles/tile_boundary_filter.h"
 
 #include <algorithm>
 #include <cstring>

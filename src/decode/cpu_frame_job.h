@@ -4,9 +4,9 @@
 #pragma once
 
 #include "decode/decode_state.h"
-#include "decode/dequantisation.h"
-#include "decode/instruction_set_services.h"
+#include "decode/services/instruction_set_services.h"
 #include "decode/tile_geometry.h"
+#include "decode/tiles/dequantisation.h"
 #include "platform/memory.h"
 #include "platform/task_graph.h"
 

@@ -2,9 +2,9 @@
 
 #include "decode/frame_job_scheduler.h"
 
-#include "decode/back_end.h"
 #include "decode/cpu_frame_job.h"
 #include "decode/output_params_cache.h"
+#include "decode/services/back_end.h"
 #include "platform/cpu_info.h"
 
 #include <algorithm>

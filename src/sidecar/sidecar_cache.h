@@ -2,8 +2,8 @@
 
 #pragma once
 
-#include "container/metadata_entry.h"
-#include "container/metadata_keys.h"
+#include "metadata/metadata_entry.h"
+#include "metadata/metadata_keys.h"
 
 #include <cstdint>
 #include <map>

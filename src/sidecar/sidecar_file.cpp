@@ -2,14 +2,15 @@
 
 #include "sidecar/sidecar_file.h"
 
-#include "container/qtmovie/movie_file.h"
 #include "platform/folder_lock.h"
 #include "platform/input_file.h"
+#include "platform/movie_file.h"
 #include "sidecar/sidecar_reader.h"
 #include "sidecar/sidecar_writer.h"
 
 #include <cmath>
 #include <cstdio>
+#include <filesystem>
 #include <iterator>
 #include <mutex>
 #include <system_error>
@@ -108,7 +109,9 @@ bool ZelkSidecarFile::save() const
         return false;
     }
     file.close();
-    return std::rename(newPath.c_str(), path.c_str()) == 0;
+    std::error_code error;
+    std::filesystem::rename(newPath, path, error);
+    return !error;
 }
 
 const MetadataEntry* ZelkSidecarFile::getClipValue(ZelkMetadataKey key) const

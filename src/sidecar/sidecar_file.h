@@ -3,8 +3,8 @@
 #pragma once
 
 #include "colour/camera_calibration.h"
-#include "container/metadata_entry.h"
-#include "container/metadata_keys.h"
+#include "metadata/metadata_entry.h"
+#include "metadata/metadata_keys.h"
 #include "sidecar/sidecar_cache.h"
 
 #include <cstdint>

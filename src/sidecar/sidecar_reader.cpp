@@ -3,9 +3,9 @@
 
 #include "sidecar/sidecar_reader.h"
 
+#include "metadata/timecode.h"
 #include "sidecar/json_parser.h"
 #include "sidecar/lut_text.h"
-#include "sidecar/timecode.h"
 
 #include <charconv>
 #include <cmath>

@@ -2,9 +2,9 @@
 
 #include "sidecar/sidecar_writer.h"
 
+#include "metadata/timecode.h"
 #include "sidecar/json_lexer.h"
 #include "sidecar/lut_text.h"
-#include "sidecar/timecode.h"
 
 #include <array>
 #include <cstdio>

@@ -1,6 +1,6 @@
 // The codec without a clip: its interfaces, its callback, preparations, and its end from any thread.
 
-#include "api/job_queue.h"
+#include "api/jobs/job_queue.h"
 #include "test_caller.h"
 
 #include <future>

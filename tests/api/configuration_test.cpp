@@ -1,10 +1,10 @@
 // Configuration, constants, pipelines and devices, as a caller finds them before he opens a clip.
 
 #include "../back_end/fake_back_end.h"
-#include "api/pipeline_devices.h"
-#include "api/resource_manager.h"
-#include "api/variant.h"
-#include "decode/plugin_manager.h"
+#include "api/devices/pipeline_devices.h"
+#include "api/devices/resource_manager.h"
+#include "api/values/variant.h"
+#include "decode/services/plugin_manager.h"
 #include "platform/dynamic_library.h"
 #include "test_caller.h"
 

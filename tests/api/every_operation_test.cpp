@@ -1,7 +1,7 @@
 // Every operation of the header, with each of its allocations failing in turn: it never throws, and works afterwards.
 
-#include "api/anamorphic.h"
-#include "decode/plugin_manager.h"
+#include "api/clip/anamorphic.h"
+#include "decode/services/plugin_manager.h"
 #include "platform/memory.h"
 #include "shortage.h"
 #include "test_caller.h"

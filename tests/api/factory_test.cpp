@@ -1,7 +1,7 @@
 // The factory: one for the process, from the first call to the last release.
 
 #include "api/factory.h"
-#include "decode/plugin_manager.h"
+#include "decode/services/plugin_manager.h"
 #include "joining_thread.h"
 
 #include <gtest/gtest.h>

@@ -1,7 +1,7 @@
 // What callers rely on: the exported names, the values of the codes, and the header's list of metadata keys.
 
-#include "container/metadata_keys.h"
 #include "corvantine_raw_api.h"
+#include "metadata/metadata_keys.h"
 
 #include <array>
 #include <cstdio>

@@ -1,6 +1,6 @@
 // Developed frames against pictures that were made apart from this library.
 
-#include "api/variant.h"
+#include "api/values/variant.h"
 #include "platform/fnv1a.h"
 #include "test_caller.h"
 

@@ -1,7 +1,7 @@
 // The road from a file to a picture and an export, when memory or threads are short, and what stays of
 // its memory afterwards.
 
-#include "api/anamorphic.h"
+#include "api/clip/anamorphic.h"
 #include "fuzz.h"
 #include "shortage.h"
 #include "temporary_folder.h"

@@ -2,8 +2,8 @@
 
 #pragma once
 
-#include "api/object.h"
-#include "api/variant.h"
+#include "api/values/object.h"
+#include "api/values/variant.h"
 
 #include <map>
 #include <sstream>

@@ -4,10 +4,10 @@
 
 #include "fake_back_end.h"
 
-#include "api/pipeline_context.h"
+#include "api/devices/pipeline_context.h"
 #include "corvantine_raw_api.h"
-#include "decode/back_end.h"
 #include "decode/decode_state.h"
+#include "decode/services/back_end.h"
 #include "joining_thread.h"
 
 #include <cstdio>

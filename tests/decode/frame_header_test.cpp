@@ -2,8 +2,8 @@
 
 #include "clip_maker.h"
 #include "corvantine_raw_api.h"
-#include "decode/dequantisation.h"
 #include "decode/frame_header.h"
+#include "decode/tiles/dequantisation.h"
 #include "platform/memory.h"
 
 #include <cstring>

@@ -5,7 +5,7 @@
 
 #pragma once
 
-#include "container/frame_metadata.h"
+#include "metadata/frame_metadata.h"
 
 #include <cstdint>
 #include <filesystem>

@@ -3,7 +3,7 @@
 #include "frame_encoder.h"
 
 #include "bitstream_format.h"
-#include "decode/dequantisation.h"
+#include "decode/tiles/dequantisation.h"
 
 #include <algorithm>
 #include <bit>

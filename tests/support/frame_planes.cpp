@@ -2,9 +2,9 @@
 
 #include "frame_planes.h"
 
-#include "decode/dequantisation.h"
-#include "decode/tile_decoders.h"
 #include "decode/tile_geometry.h"
+#include "decode/tiles/dequantisation.h"
+#include "decode/tiles/tile_decoders.h"
 
 namespace zelk::test {
 

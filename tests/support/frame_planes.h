@@ -3,7 +3,7 @@
 #pragma once
 
 #include "clip_maker.h"
-#include "decode/tile_decode_job.h"
+#include "decode/tiles/tile_decode_job.h"
 
 #include <cstdint>
 #include <vector>

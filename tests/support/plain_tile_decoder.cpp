@@ -1,8 +1,8 @@
 // The plain tile decoders.
 
 #include "bitstream_format.h"
-#include "decode/block_edges.h"
-#include "decode/dequantisation.h"
+#include "decode/tiles/block_edges.h"
+#include "decode/tiles/dequantisation.h"
 #include "frame_planes.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "container/qtmovie/movie_file.h"
+#include "platform/movie_file.h"
 
 #include <cstdint>
 #include <deque>

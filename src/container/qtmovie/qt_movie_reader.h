@@ -4,9 +4,9 @@
 #pragma once
 
 #include "container/qtmovie/atoms.h"
-#include "container/qtmovie/movie_file.h"
 #include "container/qtmovie/read_buffer.h"
 #include "container/qtmovie/reader_track.h"
+#include "platform/movie_file.h"
 
 #include <cstdint>
 #include <optional>

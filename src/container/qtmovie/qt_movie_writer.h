@@ -4,10 +4,10 @@
 #pragma once
 
 #include "container/qtmovie/header_builder.h"
-#include "container/qtmovie/movie_file.h"
 #include "container/qtmovie/sample_description.h"
 #include "container/qtmovie/writer_track.h"
 #include "platform/memory.h"
+#include "platform/movie_file.h"
 
 #include <array>
 #include <cstdint>

@@ -1,0 +1,104 @@
+// The settings that decide how a clip is developed: condensed from its metadata into one block, and the detached copy
+// of them that a caller may change and hand to a job.
+
+#pragma once
+
+#include "api/clip/post_3d_lut.h"
+#include "api/values/object.h"
+#include "colour/camera_calibration.h"
+#include "colour/names.h"
+#include "colour/processing_key.h"
+#include "decode/frame_header.h"
+
+#include <string>
+
+namespace zelk {
+
+class ZelkCodec;
+
+// A clip and a copy of its attributes answer it with a new copy of their block, which belongs to whoever asked.
+constexpr REFIID IID_ClipProcessingBlock = iid("9843BE21-955E-421D-905B-76E35CDC69FE");
+
+struct ClipProcessingBlock {
+    CameraCalibration calibration; // the block counts as filled only when it is found
+    FrameRectangle cropRect{};
+    uint16_t highlightRecovery = 0;
+    uint16_t colourScienceGeneration = 4;
+    uint32_t gamut = 0;
+    uint32_t gamma = 0;
+    int32_t gamutCompression = -1; // 1 on, 0 off, -1 automatic
+    float analogGain = 1;
+    bool analogGainIsConstant = true;
+    ToneCurveValues toneCurve{1, 1, 0.5f, 1, 1, 0, 1};
+    uint16_t videoBlackLevel = 0;
+    uint32_t lutMode = lutDisabled;
+    Ref<ZelkPost3DLut> embeddedLut;
+    Ref<ZelkPost3DLut> sidecarLut;
+    uint32_t anamorphicMode = 0;
+    bool anamorphicOverridden = false;
+
+    // The 3D LUT that the mode chooses; null without one.
+    ZelkPost3DLut* activePost3DLut() const { return lutFor(lutMode); }
+    ZelkPost3DLut* lutFor(uint32_t mode) const;
+    bool allowsLutMode(uint32_t mode) const { return mode == lutDisabled || lutFor(mode); }
+};
+
+// Calls `visit(attribute, value)` for every setting that is a plain number.
+template <class Block, class Visit>
+void visitNumbers(Block& block, Visit&& visit)
+{
+    visit(ZelkClipAttributeContrast, block.toneCurve.contrast);
+    visit(ZelkClipAttributeSaturation, block.toneCurve.saturation);
+    visit(ZelkClipAttributeMidpoint, block.toneCurve.midpoint);
+    visit(ZelkClipAttributeHighlights, block.toneCurve.highlights);
+    visit(ZelkClipAttributeShadows, block.toneCurve.shadows);
+    visit(ZelkClipAttributeBlackLevel, block.toneCurve.blackLevel);
+    visit(ZelkClipAttributeWhiteLevel, block.toneCurve.whiteLevel);
+    visit(ZelkClipAttributeVideoBlackLevel, block.videoBlackLevel);
+    visit(ZelkClipAttributeHighlightRecovery, block.highlightRecovery);
+    visit(ZelkClipAttributeColourScience, block.colourScienceGeneration);
+}
+
+// Calls `visit(attribute, index, name, indexOfName)` for every setting that is chosen by name.
+template <class Block, class Visit>
+void visitNames(Block& block, Visit&& visit)
+{
+    visit(ZelkClipAttributeGamma, block.gamma, gammaNames[block.gamma], gammaFromName);
+    visit(ZelkClipAttributeGamut, block.gamut, gamutNames[block.gamut], gamutFromName);
+    visit(ZelkClipAttributeLutMode, block.lutMode, post3dLutModeNames[block.lutMode], lutModeFromName);
+}
+
+// The block behind an interface that a caller hands in. False for an object that is not this library's.
+bool readProcessingBlock(IZelkClipProcessingAttributes& attributes, ClipProcessingBlock& block);
+
+// Reads an attribute of the block; E_FAIL for one of an absent 3D LUT.
+HRESULT getClipAttribute(const ClipProcessingBlock& block, ZelkClipAttribute attribute, VARIANT* value);
+
+class ZelkClipProcessingAttributes final : public Object<IZelkClipProcessingAttributes> {
+public:
+    ZelkClipProcessingAttributes(ClipProcessingBlock block, ZelkCodec& codec);
+
+    HRESULT GetClipAttribute(ZelkClipAttribute attribute, VARIANT* value) override;
+    HRESULT SetClipAttribute(ZelkClipAttribute attribute, const VARIANT* value) override;
+    HRESULT GetClipAttributeRange(ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;
+    HRESULT GetClipAttributeList(
+        ZelkClipAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly) override;
+    HRESULT GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly) override;
+    HRESULT GetPost3DLut(IZelkPost3DLut** lut) override;
+
+private:
+    HRESULT queryFurther(REFIID id, void** out) override;
+    HRESULT setNumber(ZelkClipAttribute attribute, const VARIANT& value);
+    HRESULT setName(ZelkClipAttribute attribute, const VARIANT& value);
+    HRESULT setLutPart(ZelkClipAttribute attribute, const VARIANT& value);
+
+    Ref<ZelkCodec> codec;
+    ClipProcessingBlock block;
+    // What the sidecar's 3D LUT is made of. Callers set the parts one by one.
+    Ref<SharedFloatBuffer> lutData;
+    std::string lutName;
+    std::string lutTitle;
+    uint16_t lutSize = 0;
+};
+
+} // namespace zelk

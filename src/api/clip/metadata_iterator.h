@@ -1,0 +1,46 @@
+// Metadata as callers walk it: names as strings, values as variants.
+
+#pragma once
+
+#include "api/values/object.h"
+#include "container/metadata_iterators.h"
+
+#include <mutex>
+
+namespace zelk {
+
+// Which keys a caller gets to see: 1 those that are not internal, 2 every key, any other number none.
+constexpr uint32_t publicKeys = 1, allKeys = 2;
+bool metadataKeyPassesFilter(bool isInternal, uint32_t filter);
+
+class ZelkClipMetadataIterator final : public Object<IZelkMetadataIterator> {
+public:
+    // Made with the clip's mutex held. The owner keeps mutex and reader alive.
+    ZelkClipMetadataIterator(IUnknown& clip, std::mutex& clipMutex, ZelkMovieReader& reader, uint32_t filter);
+
+    HRESULT Next() override;
+    HRESULT GetKey(CFStringRef* key) override;
+    HRESULT GetData(VARIANT* value) override;
+
+private:
+    bool passes() const;
+
+    const Ref<IUnknown> clip;
+    std::mutex& clipMutex;
+    const uint32_t filter;
+    ZelkMetadataIterator current;
+};
+
+class ZelkFrameMetadataIterator final : public Object<IZelkMetadataIterator> {
+public:
+    ZelkFrameMetadataIterator(const ZelkMetadataPerFrameRecord& record, uint32_t filter);
+
+    HRESULT Next() override;
+    HRESULT GetKey(CFStringRef* key) override;
+    HRESULT GetData(VARIANT* value) override;
+
+private:
+    ZelkMetadataPerFrameIterator current;
+};
+
+} // namespace zelk

@@ -1,0 +1,306 @@
+// One step of an export writes the head, one frame with its sound, or the motion data and the end.
+
+#include "api/clip/trim_job.h"
+
+#include "api/clip/frame_processing.h"
+#include "api/codec.h"
+#include "api/values/attributes.h"
+#include "container/metadata_iterators.h"
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <limits>
+#include <map>
+#include <stdexcept>
+#include <vector>
+
+namespace zelk {
+namespace {
+
+using Key = ZelkMetadataKey;
+using Metadata = std::map<Key, MetadataEntry>;
+
+// The new clip carries the 3D LUT as its embedded one, also when it was not switched on.
+Metadata lutMetadata(const ClipProcessingBlock& block)
+{
+    const bool takesEmbedded = !block.sidecarLut || (block.lutMode == embeddedLutMode && block.embeddedLut);
+    const Ref<ZelkPost3DLut>& lut = takesEmbedded ? block.embeddedLut : block.sidecarLut;
+    uint32_t mode = block.lutMode;
+    if (lut) mode = block.activePost3DLut() ? embeddedLutMode : lutDisabled;
+    Metadata metadata{{Key::Post3DLutMode, MetadataEntry(std::string(post3dLutModeNames[mode]))}};
+    if (!lut) return metadata;
+    const auto bytes = std::as_bytes(lut->shareData()->floats());
+    metadata[Key::Post3DLutEmbeddedName] = MetadataEntry(lut->name());
+    metadata[Key::Post3DLutEmbeddedTitle] = MetadataEntry(lut->title());
+    metadata[Key::Post3DLutEmbeddedSize] = MetadataEntry(lut->size());
+    metadata[Key::Post3DLutEmbeddedData] =
+        MetadataEntry(std::string(reinterpret_cast<const char*>(bytes.data()), bytes.size()));
+    return metadata;
+}
+
+// Every setting of a block. An automatic gamut compression has no value.
+Metadata settingsMetadata(const ClipProcessingBlock& block)
+{
+    Metadata metadata;
+    visitNumbers(block, [&](ZelkClipAttribute attribute, auto number) {
+        metadata[*keyOfClipAttribute(attribute)] = MetadataEntry(number);
+    });
+    visitNames(block, [&](ZelkClipAttribute attribute, uint32_t, const char* name, auto&&) {
+        metadata[*keyOfClipAttribute(attribute)] = MetadataEntry(std::string(name));
+    });
+    MetadataEntry& gamutCompression = metadata[Key::GamutCompressionEnable];
+    if (block.gamutCompression >= 0) gamutCompression = MetadataEntry(uint16_t(block.gamutCompression));
+    return metadata;
+}
+
+} // namespace
+
+HRESULT createTrimJob(ZelkClip& clip, const std::string& path, uint64_t firstFrame, uint64_t frameCount,
+    IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes, IZelkJob** job)
+{
+    ClipProcessingBlock block;
+    ZelkMetadataPerFrameRecord record;
+    const uint64_t frames = clip.frameCount();
+    if (path.empty() || frameCount == 0 || firstFrame > frames || frameCount > frames - firstFrame ||
+        (clipAttributes && !readProcessingBlock(*clipAttributes, block)) ||
+        (frameAttributes && !readFrameRecord(*frameAttributes, record))) {
+        return E_INVALIDARG;
+    }
+    return clip.codec().createJob(job, [&](IZelkCallback* callback) {
+        return new ZelkTrimJob(
+            clip, callback, path, {firstFrame, firstFrame + frameCount}, clipAttributes, frameAttributes);
+    });
+}
+
+ZelkTrimJob::ZelkTrimJob(ZelkClip& clip, IZelkCallback* callback, const std::string& path, Range range,
+    IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes)
+    : ZelkQueuedJob(clip.codec(), callback, clip.codec().trimQueue(), Abortable::Always),
+      clip(&clip),
+      clipAttributes(clipAttributes),
+      frameAttributes(frameAttributes),
+      path(std::filesystem::absolute(path)),
+      range(range),
+      source(clip.info()),
+      copiesAudio(source.audio && audioSampleAt(range.first) < source.audio->sampleCount),
+      writer(std::make_unique<ZelkMovieWriter>(static_cast<ZelkMovieWriterAllocator&>(*this)))
+{
+}
+
+HRESULT ZelkTrimJob::runStep()
+{
+    if (!currentFrame) {
+        openOutput();
+        copyMetadata();
+        currentFrame = range.first;
+        if (!isAborted()) callback->TrimProgress(this, 0);
+        return S_FALSE;
+    }
+    if (*currentFrame < range.end) {
+        const float progress = float(*currentFrame - range.first) / float(range.end - range.first);
+        const HRESULT result = copyFrame();
+        if (result == S_FALSE && !isAborted()) callback->TrimProgress(this, progress);
+        return result;
+    }
+    if (!hasFrame) return E_FAIL;
+    copyMotionData();
+    writer->finish();
+    return S_OK;
+}
+
+void ZelkTrimJob::complete(HRESULT result)
+{
+    if (result != S_OK) writer->discard();
+    writer.reset();
+    callback->TrimComplete(this, result == S_OK ? S_OK : E_FAIL);
+}
+
+void ZelkTrimJob::drop()
+{
+    writer->discard();
+    writer.reset();
+}
+
+void ZelkTrimJob::openOutput()
+{
+    writer->open(path, source.partCount * source.videoTimeScale, source.frameDuration);
+    writer->addVideoTrack(source.video.format, source.video.width, source.video.height, source.calibrationVariant);
+    if (source.hasTimecode) {
+        writer->addTimecodeTrack(source.timecode.startFrame + uint32_t(range.first), source.timecode.dropFrame);
+    }
+    if (copiesAudio) writer->addAudioTrack(source.audio->info);
+}
+
+void ZelkTrimJob::copyMetadata()
+{
+    ClipProcessingBlock block = clip->processingBlock();
+    const bool hasSettings = clipAttributes && readProcessingBlock(*clipAttributes, block);
+    Metadata metadata = lutMetadata(block);
+    if (hasSettings) metadata.merge(settingsMetadata(block));
+    {
+        const ZelkClip::Session reader(*clip);
+        for (ZelkMetadataIterator item(*reader); !item.atEnd(); item.next()) {
+            const ZelkMetadataKeyInfo& key = clipMetadataKeyInfo(item.key());
+            if (key.internal || std::string_view(key.name).starts_with("post_3dlut")) continue;
+            const auto [entry, isNew] = metadata.try_emplace(item.key(), item.value());
+            if (isNew && entry->second.isNull) throw std::runtime_error("Variant read failed");
+        }
+    }
+    for (const auto& [key, value] : metadata) {
+        if (!value.isNull) writer->setMetadata(key, value);
+    }
+}
+
+uint64_t ZelkTrimJob::audioSampleAt(uint64_t frame) const
+{
+    const __uint128_t time = __uint128_t{frame} * source.frameDuration;
+    return uint64_t(time * source.audio->info.sampleRate / (uint64_t(source.partCount) * source.videoTimeScale));
+}
+
+// What the clip shows at a frame, and until when. Each of its parts knows only of its own frames.
+ZelkTrimJob::ShownFrame ZelkTrimJob::frameShownAt(ZelkMovieReader& reader, uint64_t frame) const
+{
+    ShownFrame shown{{}, range.end};
+    const uint64_t parts = source.partCount;
+    for (uint64_t distance = 0; distance < parts; ++distance) {
+        const uint64_t inPart = frame >= distance ? frame - distance : frame + parts - distance;
+        const ZelkFrameSample sample = reader.getFrameSampleInfo(inPart, acceptDroppedFrame);
+        uint64_t next = sample.frame;
+        if (sample.byteCount != 0 && sample.frame <= frame) {
+            next = std::max(sample.frame + sample.frameCount * parts, inPart + parts);
+            if (shown.sample.byteCount == 0 || sample.frame > shown.sample.frame) shown.sample = sample;
+        }
+        if (next > frame) shown.end = std::min(shown.end, next);
+    }
+    return shown;
+}
+
+// Writes the current frame and moves on to the next that was recorded. E_OUTOFMEMORY when there is no buffer now.
+HRESULT ZelkTrimJob::copyFrame()
+{
+    const uint64_t frame = *currentFrame;
+    ShownFrame shown;
+    ZelkMetadataPerFrameRecord record = defaultFrameMetadata;
+    SampleBuffer image, sound;
+    {
+        const ZelkClip::Session reader(*clip);
+        shown = frameShownAt(*reader, frame);
+        if (shown.sample.byteCount != 0) {
+            const uint64_t size = frameBufferSize(shown.sample.byteCount);
+            image.bytes = allocateBuffer(size);
+            if (!image.bytes) return E_OUTOFMEMORY;
+            image.size = reader->readFrame(shown.sample.frame, &record, {image.bytes.get(), size}, 0).usedSize;
+            record = reader->applySidecarFrameMetadata(frame, record);
+        }
+    }
+    if (copiesAudio && !readSound(audioSampleAt(frame), audioSampleAt(shown.end), sound)) return E_OUTOFMEMORY;
+
+    if (image.size != 0) {
+        hasFrame = true;
+        const FrameRate rate{record.sensorRate[0], record.sensorRate[1]};
+        if (!sensorRate && shown.sample.frame == frame && rate.frames != 0 && rate.seconds != 0) sensorRate = rate;
+        if (frameAttributes) readFrameRecord(*frameAttributes, record);
+        uint8_t* const data = image.bytes.release();
+        writer->writeFrame(frame - range.first, uint32_t(shown.end - frame), record, {data, image.size},
+            reinterpret_cast<uint64_t>(data));
+    }
+    if (sound.sampleCount != 0) {
+        uint8_t* const data = sound.bytes.release();
+        writer->writeAudioSamples(sound.sampleCount, {data, sound.size}, reinterpret_cast<uint64_t>(data));
+    }
+    currentFrame = shown.end;
+    return S_FALSE;
+}
+
+// False when there is no buffer now.
+bool ZelkTrimJob::readSound(uint64_t first, uint64_t end, SampleBuffer& sound)
+{
+    const ZelkAudioTrack& track = *source.audio;
+    const uint64_t wanted = std::max(std::min(end, track.sampleCount), first) - first;
+    const uint64_t size = wanted * track.info.channels * track.info.bitsPerSample / 8;
+    if (size == 0) return true;
+    sound.bytes = allocateBuffer(size);
+    if (!sound.bytes) return false;
+    while (sound.sampleCount < wanted) {
+        const auto run = ZelkClip::Session(*clip)->getAudioSampleInfo(first + sound.sampleCount,
+            uint32_t(wanted - sound.sampleCount), {sound.bytes.get() + sound.size, size - sound.size});
+        if (run.count == 0) break;
+        sound.sampleCount += run.count;
+        sound.size += run.byteCount;
+    }
+    return true;
+}
+
+void ZelkTrimJob::copyMotionData()
+{
+    const FrameRate frameRate =
+        sensorRate.value_or(FrameRate{uint64_t(source.partCount) * source.videoTimeScale, source.frameDuration});
+    for (const ZelkMotionDataKind kind : {ZelkMotionDataKind::Gyroscope, ZelkMotionDataKind::Accelerometer}) {
+        const auto [rate, sampleCount] = clip->motionStreamInfo(kind);
+        if (rate == 0 || sampleCount == 0) continue;
+        const auto sampleAt = [&, rate = rate, end = sampleCount](__uint128_t frame) {
+            return uint32_t(std::min<__uint128_t>(frame * rate * frameRate.seconds / frameRate.frames, end));
+        };
+        const uint32_t first = std::min(sampleAt(range.first), sampleCount - 1);
+        const uint32_t count = std::max(sampleAt(range.end) - first, 1u);
+
+        uint32_t floatCount = 0;
+        std::vector<float> samples;
+        {
+            const ZelkClip::Session reader(*clip);
+            floatCount = reader->motionDataFloatsPerSample(kind);
+            samples.resize(size_t{floatCount} * count);
+            if (samples.empty() || reader->readMotionDataSamples(kind, first, count, samples) != count)
+                throw std::runtime_error("Failed to read motion data");
+        }
+        writer->addMotionDataTrack(kind, rate, floatCount);
+        writer->writeMotionDataSamples(kind, samples);
+    }
+}
+
+void ZelkTrimJob::FreeScratch::operator()(uint8_t* buffer) const
+{
+    context->freeScratch(buffer);
+}
+
+// The caller's resource manager may refuse; no buffer is larger than its sizes can say.
+ZelkTrimJob::ScratchBuffer ZelkTrimJob::allocateBuffer(uint64_t size)
+{
+    PipelineContext& context = codec.dispatcher().context();
+    const bool fits = size <= std::numeric_limits<uint32_t>::max();
+    return {static_cast<uint8_t*>(fits ? context.allocateScratch(uint32_t(size)) : nullptr), {&context}};
+}
+
+void* ZelkTrimJob::allocate(uint64_t minimumSize, uint64_t requestedSize, uint64_t& grantedSize)
+{
+    grantedSize = requestedSize == noPreference ? minimumSize : requestedSize;
+    void* const buffer = allocateBuffer(grantedSize).release();
+    if (!buffer) throw std::runtime_error("Failed to allocate");
+    return buffer;
+}
+
+void ZelkTrimJob::reallocate(uint64_t newSize, void*& buffer, uint64_t& size)
+{
+    void* const larger = allocate(newSize, newSize, newSize);
+    std::memcpy(larger, buffer, std::min(size, newSize));
+    deallocate(buffer);
+    buffer = larger;
+    size = newSize;
+}
+
+void ZelkTrimJob::deallocate(void* buffer)
+{
+    codec.dispatcher().context().freeScratch(buffer);
+}
+
+void ZelkTrimJob::releaseVideoSample(uint64_t userData)
+{
+    deallocate(reinterpret_cast<void*>(userData));
+}
+
+void ZelkTrimJob::releaseAudioSample(uint64_t userData)
+{
+    deallocate(reinterpret_cast<void*>(userData));
+}
+
+} // namespace zelk

@@ -1,0 +1,67 @@
+// Hands out the buffers of one pipeline and keeps those that come back for the next request of their kind.
+
+#pragma once
+
+#include "api/values/object.h"
+#include "decode/services/back_end.h"
+
+#include <chrono>
+#include <mutex>
+#include <vector>
+
+namespace zelk {
+
+// The `ZelkResourceType` of a pipeline's own resources: "metb" for "metl" and so on, "cpub" for any other code.
+ZelkResourceType resourceTypeOfPipeline(ZelkPipeline pipeline);
+
+class ZelkResourceManager final : public Object<IZelkResourceManager> {
+public:
+    // Without services only host memory can be had. It holds the device, if one is given, in whose context it
+    // keeps resources.
+    ZelkResourceManager(
+        ZelkPipeline pipeline, DecoderServices* services, IZelkFactory& factory, IZelkPipelineDevice* device = nullptr);
+
+    HRESULT CreateResource(void* context, void* commandQueue, uint32_t size, ZelkResourceType type,
+        ZelkResourceUsage usage, void** resource) override;
+    HRESULT ReleaseResource(void* context, void* commandQueue, void* resource, ZelkResourceType type) override;
+    HRESULT CopyResource(void* context, void* commandQueue, void* source, ZelkResourceType sourceType,
+        void* destination, ZelkResourceType destinationType, uint32_t size, bool asynchronous) override;
+    HRESULT GetResourceHostPointer(
+        void* context, void* commandQueue, void* resource, ZelkResourceType type, void** pointer) override;
+
+    // Frees every resource that is kept for reuse.
+    void flush();
+
+private:
+    struct Kind {
+        void* context;
+        void* commandQueue;
+        ZelkResourceType type;
+        ZelkResourceUsage usage;
+        bool operator==(const Kind&) const = default;
+    };
+    struct Entry {
+        Kind kind;
+        void* resource;
+        uint32_t size; // as asked for
+        std::chrono::steady_clock::time_point moved;
+    };
+
+    ~ZelkResourceManager() override;
+    void* allocate(const Kind& kind, uint32_t size);
+    void* takeCached(const Kind& kind, uint32_t size);
+    void trackInUse(const Entry& entry);
+    bool evictOldest();
+    void destroyOldest(); // under the mutex
+    bool accepts(ZelkResourceType type) const { return type == ZelkResourceTypeHost || type == pipelineType; }
+
+    const ZelkResourceType pipelineType;
+    DecoderServices* const services;
+    const Ref<IZelkFactory> factory;
+    const Ref<IZelkPipelineDevice> device;
+    std::mutex mutex;
+    std::vector<Entry> inUse; // both in the order of their last move, and together never more than the pool
+    std::vector<Entry> released;
+};
+
+} // namespace zelk

@@ -1,0 +1,41 @@
+// Submission of jobs to the dispatcher.
+
+#include "api/jobs/dispatched_job.h"
+
+#include "api/codec.h"
+
+namespace zelk {
+
+ZelkDispatchedJob::ZelkDispatchedJob(ZelkCodec& codec, IZelkCallback* callback, int32_t stepsTotal)
+    : ZelkJob(codec, callback), stepsTotal(stepsTotal)
+{
+}
+
+HRESULT ZelkDispatchedJob::Submit()
+{
+    State expected = State::Created;
+    if (!state.compare_exchange_strong(expected, State::Submitted)) return E_FAIL;
+    const HRESULT result = guarded([this] {
+        // The dispatcher's reference, made before the step: once that has started, nothing may fail any more.
+        std::list<Ref<ZelkDispatchedJob>> place{this};
+        const HRESULT step = runNextStep();
+        if (step >= 0) codec.dispatcher().queueForCompletion(place);
+        return step;
+    });
+    if (result < 0) state = State::Created;
+    return result;
+}
+
+HRESULT ZelkDispatchedJob::Abort()
+{
+    State expected = State::Created;
+    return state.compare_exchange_strong(expected, State::Aborted) ? S_OK : E_FAIL;
+}
+
+void ZelkDispatchedJob::recordStepResult(bool stepSucceeded)
+{
+    success = success && stepSucceeded;
+    ++stepsDone;
+}
+
+} // namespace zelk

@@ -1,0 +1,31 @@
+// What the processing attributes of clips and frames may be: types, ranges and lists, for a camera's calibration.
+
+#pragma once
+
+#include "colour/camera_calibration.h"
+#include "corvantine_raw_api.h"
+#include "metadata/metadata_keys.h"
+
+#include <optional>
+
+namespace zelk {
+
+// The key that keeps an attribute in the metadata; nothing for one that can't be set.
+std::optional<ZelkMetadataKey> keyOfClipAttribute(ZelkClipAttribute attribute);
+std::optional<ZelkMetadataPerFrameKey> keyOfFrameAttribute(ZelkFrameAttribute attribute);
+
+// Every out pointer may be null. Lists are written whole, whatever the array holds.
+HRESULT getClipAttributeRange(
+    const CameraCalibration& calibration, ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly);
+HRESULT getClipAttributeList(const CameraCalibration& calibration, ZelkClipAttribute attribute, VARIANT* values,
+    uint32_t* count, bool* readOnly);
+HRESULT getFrameAttributeRange(
+    const CameraCalibration& calibration, ZelkFrameAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly);
+HRESULT getFrameAttributeList(const CameraCalibration& calibration, ZelkFrameAttribute attribute, VARIANT* values,
+    uint32_t* count, bool* readOnly, float analogGain);
+
+// Here the count also says how many values the array holds.
+HRESULT getIsoList(const CameraCalibration& calibration, bool gainIsConstant, uint32_t* values, uint32_t* count,
+    bool* readOnly, float analogGain);
+
+} // namespace zelk

@@ -1,0 +1,66 @@
+// The kernels of the processor decoder for one family of vector instructions, and which of them a frame needs. One set
+// is built in; a library may bring another.
+
+#pragma once
+
+#include "decode/tiles/tile_decode_job.h"
+#include "kernels/output_kernel.h"
+#include "kernels/reconstruction.h"
+
+#include <cstdint>
+
+namespace zelk {
+
+struct FrameJobRequest;
+
+// Smooths the upper edge of every 16 x 8 block of a rectangle, given in samples.
+using BlockBoundaryFilter = uint16_t* (*)(uint16_t* plane, uint32_t firstRow, uint32_t endRow, uint32_t firstColumn,
+    uint32_t endColumn, uint32_t stride, const uint8_t* edgeCodes, const uint8_t* edgeWeights);
+
+// Whole steps for callers outside the frame job. Rectangles are x, y, width, height; outputs are packed.
+class InstructionSetKernels {
+public:
+    virtual ~InstructionSetKernels() = default;
+    virtual void reconstructPlanes(const OutputKernelParams* params, const int32_t rectangle[4], uint32_t phase,
+        uint32_t width, const int16_t* plane0, const int16_t* plane1, const int16_t* plane2, int16_t* output0,
+        int16_t* output1, int16_t* output2) = 0;
+    virtual void convertPlanesToRgb(const OutputKernelParams* params, const uint32_t rectangle[4],
+        const uint16_t* plane0, const int16_t* plane1, const int16_t* plane2, float* red, float* green,
+        float* blue) = 0;
+    virtual void applyColourMatrix(const OutputKernelParams* params, const uint32_t rectangle[4], const float* input0,
+        const float* input1, const float* input2, float* output0, float* output1, float* output2) = 0;
+};
+
+class InstructionSetServices {
+public:
+    virtual ~InstructionSetServices() = default;
+    virtual uint32_t getId() = 0;
+    virtual const char* getName() = 0;
+    virtual InstructionSetKernels* getKernels() = 0;
+
+    // Once for each frame, before anything is selected.
+    virtual void prepareTileDecoding(DequantisationBlock& factors, uint32_t scaleIndex, const ZelkFrameHeader& header,
+        const FrameJobRequest& request) = 0;
+    // Null for a frame that no decoder can read.
+    virtual TileDecoder selectTileDecoder(uint32_t jobFlags, uint32_t scaleIndex, const ZelkFrameHeader& header) = 0;
+    // Null for a format without a kernel.
+    virtual OutputKernel selectOutputKernel(uint32_t layoutVariant, ZelkResourceFormat resourceFormat,
+        uint32_t scaleIndex, const OutputKernelParams& params, bool flip, uint32_t lutSize) = 0;
+    virtual BlockBoundaryFilter getBlockBoundaryFilter() = 0;
+    virtual ReconstructionDriver selectReconstructionDriver(uint32_t layoutVariant, uint32_t scaleIndex) = 0;
+
+    // The same as those of getKernels.
+    virtual void reconstructPlanes(const OutputKernelParams* params, const int32_t rectangle[4], uint32_t phase,
+        uint32_t width, const int16_t* plane0, const int16_t* plane1, const int16_t* plane2, int16_t* output0,
+        int16_t* output1, int16_t* output2) = 0;
+    virtual void convertPlanesToRgb(const OutputKernelParams* params, const uint32_t rectangle[4],
+        const uint16_t* plane0, const int16_t* plane1, const int16_t* plane2, float* red, float* green,
+        float* blue) = 0;
+    virtual void applyColourMatrix(const OutputKernelParams* params, const uint32_t rectangle[4], const float* input0,
+        const float* input1, const float* input2, float* output0, float* output1, float* output2) = 0;
+};
+
+// The built-in set, "neon" on every processor. It lives as long as the library.
+InstructionSetServices& neonInstructionSetServices();
+
+} // namespace zelk

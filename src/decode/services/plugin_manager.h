@@ -1,0 +1,63 @@
+// Knows the six decode back-ends, finds and loads their libraries at the first request and hands out their services.
+// The one for the processor is built in.
+
+#pragma once
+
+#include "decode/services/back_end.h"
+
+#include <array>
+#include <atomic>
+#include <mutex>
+#include <string>
+
+namespace zelk {
+
+enum BackEnd : uint64_t {
+    MetalBackEnd,
+    CudaBackEnd,
+    OpenClBackEnd,
+    CpuBackEnd,
+    ReferenceBackEnd,
+    HalideBackEnd,
+    backEndCount
+};
+
+// Callers reach it through the factory's private identifier, so the order of its operations is fixed.
+class DecoderPluginManager {
+public:
+    DecoderPluginManager();
+
+    virtual const char* getDecoderName(uint64_t index);          // null for an unknown index
+    virtual DecoderServices* getDecoderServices(uint64_t index); // null when it can't be loaded
+    virtual void unloadAll();
+    virtual int setPluginDirectoryFromAddress(const void* address); // 1, or 0 for a null address
+    virtual int setPluginDirectory(const char* directory);
+    virtual float getParameter(int32_t index);
+    virtual void setParameter(int32_t index, float value);
+    virtual InstructionSetLookup* getInstructionSetLookup();
+    virtual ~DecoderPluginManager();
+    virtual int setPluginDirectory(const std::string& directory); // unloads every back-end; 0 for an empty one
+
+private:
+    struct Entry {
+        std::atomic<DecoderServices*> services = nullptr;
+        void* library = nullptr;
+    };
+    bool loadDecoderLibrary(uint64_t index); // under the mutex
+    void unloadEntries();                    // under the mutex
+
+    std::array<Entry, backEndCount> entries;
+    std::mutex mutex;
+    std::string pluginDirectory; // ends with '/'
+    std::array<float, 12> parameters{};
+};
+
+// The process-wide one, made when the library is loaded.
+DecoderPluginManager& decoderPluginManager();
+
+// The plug-in directory that belongs to the image holding the address: a bundle's "Libraries" folder or the
+// image's own directory.
+std::string pluginDirectoryFromAddress(const void* address);
+std::string pluginDirectoryOfModule(std::string moduleDirectory);
+
+} // namespace zelk

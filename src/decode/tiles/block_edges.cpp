@@ -1,0 +1,87 @@
+// The three-tap smoothing of block edges, with weights chosen for each segment of an edge.
+
+#include "decode/tiles/block_edges.h"
+
+#include <array>
+
+namespace zelk {
+namespace {
+
+struct Weights {
+    uint16_t neighbour, centre;
+};
+
+struct MacroblockWeights {
+    std::array<Weights, 4> top;          // for a quarter of the width each
+    std::array<Weights, 2> inner, right; // for the upper and the lower half
+};
+
+MacroblockWeights weightsOf(const BlockEdgePlane& plane, uint32_t row, uint32_t column)
+{
+    const auto pair = [&](uint32_t code) {
+        return Weights{plane.weights[code % 4 * 2], plane.weights[code % 4 * 2 + 1]};
+    };
+    const uint8_t* code = plane.codes + (size_t(row) * plane.blocksPerRow + column) * plane.auxBytes;
+    if (plane.auxBytes == 1) {
+        const Weights topLeft = pair(code[0] >> 6), topRight = pair(code[0] >> 2);
+        const Weights inner = pair(code[0] >> 4), right = pair(code[0]);
+        return {{topLeft, topLeft, topRight, topRight}, {inner, inner}, {right, right}};
+    }
+    if (plane.auxBytes == 2)
+        return {{pair(code[0] >> 6), pair(code[0] >> 4), pair(code[1] >> 6), pair(code[1] >> 4)},
+            {pair(code[0] >> 2), pair(code[0])}, {pair(code[1] >> 2), pair(code[1])}};
+    constexpr Weights fixed{4, 8};
+    return {{fixed, fixed, fixed, fixed}, {fixed, fixed}, {fixed, fixed}};
+}
+
+// The sums wrap at 16 bits here, and not across vertical edges: large weights can tell.
+template <uint32_t columns>
+void smoothTopEdge(uint16_t* samples, size_t stride, const std::array<Weights, 4>& quarters)
+{
+    uint16_t neighbour[columns], centre[columns];
+    for (uint32_t i = 0; i < columns; ++i) {
+        neighbour[i] = quarters[i / (columns / 4)].neighbour;
+        centre[i] = quarters[i / (columns / 4)].centre;
+    }
+    const uint16_t* __restrict above = samples - 2 * stride;
+    uint16_t* __restrict before = samples - stride;
+    uint16_t* __restrict after = samples;
+    const uint16_t* __restrict below = samples + stride;
+    for (uint32_t i = 0; i < columns; ++i) {
+        const uint16_t a = before[i], b = after[i];
+        before[i] = uint16_t(centre[i] * a + neighbour[i] * (above[i] + b)) >> 4;
+        after[i] = uint16_t(centre[i] * b + neighbour[i] * (a + below[i])) >> 4;
+    }
+}
+
+void smoothAcross(uint16_t* after, Weights weights)
+{
+    const uint32_t a = after[-1], b = after[0];
+    after[-1] = uint16_t((weights.centre * a + weights.neighbour * (after[-2] + b)) >> 4);
+    after[0] = uint16_t((weights.centre * b + weights.neighbour * (a + after[1])) >> 4);
+}
+
+} // namespace
+
+void smoothTopEdges(const BlockEdgePlane& plane, uint32_t row, uint32_t column, uint32_t endColumn)
+{
+    const auto smooth = plane.block.columns == 24 ? smoothTopEdge<24> : smoothTopEdge<16>;
+    uint16_t* samples = plane.samples + row * plane.block.rows * plane.stride;
+    for (; column < endColumn; ++column)
+        smooth(samples + column * plane.block.columns, plane.stride, weightsOf(plane, row, column).top);
+}
+
+void smoothVerticalEdges(const BlockEdgePlane& plane, uint32_t row, uint32_t column, uint32_t endColumn)
+{
+    const uint32_t half = plane.block.rows / 2;
+    for (; column < endColumn; ++column) {
+        const MacroblockWeights weights = weightsOf(plane, row, column);
+        uint16_t* samples = plane.samples + row * plane.block.rows * plane.stride + column * plane.block.columns;
+        for (uint32_t i = 0; i < plane.block.rows; ++i, samples += plane.stride) {
+            smoothAcross(samples + plane.block.columns / 2, weights.inner[i >= half]);
+            smoothAcross(samples + plane.block.columns, weights.right[i >= half]);
+        }
+    }
+}
+
+} // namespace zelk

@@ -1,0 +1,164 @@
+// Reads the compressed blocks of a tile. Only the hot sources include this.
+
+#pragma once
+
+#include "decode/tiles/block_coding.h"
+#include "decode/tiles/symbol_tables.h"
+
+#include <array>
+#include <cstring>
+
+namespace zelk {
+
+// A big-endian bit stream. What lies past its end reads as ones, which are no code, so damaged data stops soon and
+// nothing outside is touched; the position tells afterwards whether it happened.
+class BitReader {
+public:
+    BitReader() = default;
+    BitReader(const uint8_t* frame, uint64_t begin, uint64_t end) : frame(frame), next(begin), end(end) { refill(); }
+
+    // Makes 56 bits ready or more.
+    void refill()
+    {
+        cache |= (next + 8 <= end ? load(frame + next) : loadLast(frame, next, end)) >> bits;
+        next += (63 - bits) >> 3;
+        bits |= 56;
+    }
+    uint32_t peek(uint32_t count) const { return uint32_t(cache >> 1 >> (63 - count)); }
+    void skip(uint32_t count)
+    {
+        cache <<= count;
+        bits -= count;
+    }
+    uint32_t take(uint32_t count)
+    {
+        const uint32_t value = peek(count);
+        skip(count);
+        return value;
+    }
+
+    // A signed number of this size: those that begin with a zero are the negative ones.
+    int32_t takeLevel(uint32_t size)
+    {
+        const int32_t negative = ~int32_t(int64_t(cache) >> 63);
+        return int32_t(take(size)) + (negative & (1 - (1 << size)));
+    }
+
+    void skipFar(uint32_t count)
+    {
+        const uint64_t position = next * 8 - bits + count;
+        next = position / 8;
+        cache = bits = 0;
+        refill();
+        skip(position % 8);
+    }
+    void fail() { next = end + 64; }
+    bool overran() const { return next * 8 - bits > end * 8; }
+
+private:
+    static uint64_t load(const uint8_t* bytes)
+    {
+        uint64_t word;
+        std::memcpy(&word, bytes, 8);
+        return __builtin_bswap64(word);
+    }
+    [[gnu::noinline, gnu::cold]] static uint64_t loadLast(const uint8_t* frame, uint64_t next, uint64_t end)
+    {
+        uint64_t word = 0;
+        for (uint64_t i = next; i < next + 8; ++i) word = word << 8 | (i < end ? frame[i] : 0xFF);
+        return word;
+    }
+
+    const uint8_t* frame = nullptr;
+    uint64_t next = 0; // bytes from here on are not in the cache, or not wholly
+    uint64_t end = 0;
+    uint64_t cache = 0; // the next bit is the highest
+    uint64_t bits = 0;  // valid ones in the cache
+};
+
+constexpr uint32_t blockEnd = 1 << 10; // an index beyond every block
+
+// Reads symbols from one partition until the block ends or goes on in another one; returns the last index.
+template <const BlockCoding& coding>
+[[gnu::always_inline]] inline uint32_t readCoefficients(
+    BitReader& reader, uint32_t index, uint32_t partitionEnd, int16_t* levels)
+{
+    for (;;) {
+        reader.refill();
+        constexpr int windows = 4; // as many as a refill surely holds
+        int window = 0;
+        SymbolPair pair;
+        for (; window < windows; ++window) {
+            pair = symbolPairs[reader.peek(pairWindow)];
+            const uint32_t second = index + pair.advance(), first = second - pair.secondAdvance();
+            if (second > partitionEnd) break;
+            levels[coding.positions[second]] = pair.secondLevel(); // overwritten at once when there is no second
+            levels[coding.positions[first]] = pair.level();
+            reader.skip(pair.length());
+            index = second;
+        }
+        if (window == windows) continue;
+
+        int32_t level;
+        if (pair.isResolved()) { // but the second coefficient lies in another partition
+            index += pair.advance() - pair.secondAdvance();
+            reader.skip(pair.firstLength());
+            level = pair.level();
+        } else if (pair.isBlockEnd()) {
+            reader.skip(pair.length());
+            index = blockEnd;
+            break;
+        } else {
+            reader.refill();
+            const Symbol shortSymbol = shortSymbols[reader.peek(10)];
+            const Symbol symbol =
+                shortSymbol.length() ? shortSymbol : longSymbols[reader.peek(18) % longSymbols.size()];
+            if (symbol.length() == 0) {
+                coding.endsByCodeOnly ? reader.fail() : reader.skipFar(255);
+                index = blockEnd;
+                break;
+            }
+            reader.skip(symbol.length());
+            index += symbol.run() + 1;
+            level = reader.takeLevel(symbol.size());
+        }
+        if (index > coding.last) {
+            if (!coding.endsByCodeOnly) {
+                index = blockEnd;
+                break;
+            }
+            index %= coding.last + 1;
+        }
+        if (level != 0) levels[coding.positions[index]] = int16_t(level);
+        if (index > partitionEnd) break;
+    }
+    return index;
+}
+
+template <const BlockCoding& coding, size_t partition = 0>
+[[gnu::always_inline]] inline void readPartitions(std::array<BitReader, 4>& partitions, uint32_t index, int16_t* levels)
+{
+    if constexpr (partition < coding.partitions) {
+        constexpr uint32_t end = coding.partitionEnds[partition];
+        if (index <= end) index = readCoefficients<coding>(partitions[partition], index, end, levels);
+        readPartitions<coding, partition + 1>(partitions, index, levels);
+    }
+}
+
+// Reads a block's levels and returns its DC level. Check the partitions for an overrun before using either.
+template <const BlockCoding& coding>
+[[gnu::always_inline]] inline int32_t readBlock(
+    std::array<BitReader, 4>& partitions, int32_t predictor, int16_t* levels)
+{
+    BitReader& reader = partitions[0];
+    reader.refill();
+    const DcCode code = dcCodes[reader.peek(13)];
+    if (code.length == 0) reader.fail();
+    reader.skip(code.length);
+    const int32_t difference = reader.takeLevel(code.category);
+
+    readPartitions<coding>(partitions, 0, levels);
+    return int32_t(uint32_t(predictor) + uint32_t(difference));
+}
+
+} // namespace zelk

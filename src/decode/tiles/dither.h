@@ -1,0 +1,39 @@
+// Noise for the coefficients that the stream leaves at zero. It comes from a generator that each tile seeds anew, so a
+// frame decodes to the same samples on any number of threads.
+
+#pragma once
+
+#include "decode/tiles/dequantisation.h"
+
+#include <cstdint>
+
+namespace zelk {
+
+struct DitherPlan;
+
+class TileDither {
+public:
+    static constexpr size_t maxOutputs = 20; // of the generator for one macroblock, eight bytes each
+
+    TileDither(
+        uint32_t layoutVariant, uint32_t scaleIndex, const DitherAmplitudeTable& amplitudes, const uint64_t (&seed)[2]);
+
+    // False when all noise is zero.
+    bool active() const { return hasNoise; }
+
+    // Writes the noise of the next macroblock over that of the last one, and nothing else of the two coefficient pairs.
+    void fill(int16_t* full, int16_t* half);
+
+private:
+    uint64_t step();
+    void drawOutputs();
+
+    const DitherPlan& plan;
+    uint64_t state[2];
+    bool hasNoise = false;
+    alignas(32) uint64_t outputs[maxOutputs]{};
+    alignas(32) int16_t byteAmplitudes[maxOutputs * 8]{}; // for each byte of the outputs
+    alignas(32) int16_t byteScales[maxOutputs * 8]{};
+};
+
+} // namespace zelk

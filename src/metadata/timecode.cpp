@@ -1,0 +1,87 @@
+// Conversions between frame counts and timecodes.
+
+#include "metadata/timecode.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdio>
+
+namespace zelk {
+namespace {
+
+// The frame numbers left out at the start of every minute but each tenth.
+uint32_t skippedNumbers(uint32_t rate, bool dropFrame)
+{
+    if (!dropFrame) return 0;
+    return rate == 30 ? 2 : rate == 60 ? 4 : 0;
+}
+
+struct Timecode {
+    uint64_t hours, minutes, seconds, frames;
+};
+
+uint64_t countFrames(const Timecode& timecode, uint32_t rate, uint32_t skipped)
+{
+    const uint64_t minutes = timecode.hours * 60 + timecode.minutes;
+    return (minutes * 60 + timecode.seconds) * rate + timecode.frames - skipped * (minutes - minutes / 10);
+}
+
+} // namespace
+
+uint64_t framesPerDay(uint32_t rate, bool dropFrame)
+{
+    return countFrames({24, 0, 0, 0}, rate, skippedNumbers(rate, dropFrame));
+}
+
+std::string frameToTimecodeText(uint64_t frame, uint32_t rate, bool dropFrame)
+{
+    if (const uint64_t skipped = skippedNumbers(rate, dropFrame)) {
+        const uint64_t perMinute = rate * 60 - skipped;
+        const uint64_t perTenMinutes = rate * 600 - 9 * skipped;
+        const uint64_t rest = frame % perTenMinutes;
+        frame += 9 * skipped * (frame / perTenMinutes) + skipped * ((std::max(rest, skipped) - skipped) / perMinute);
+    }
+    const uint64_t seconds = rate == 0 ? 0 : frame / rate; // a damaged clip may have no rate
+    const uint64_t frames = rate == 0 ? 0 : frame % rate;
+
+    std::array<char, 32> text;
+    const int length = std::snprintf(text.data(), text.size(), "%02u:%02u:%02u%c%02u", unsigned(seconds / 3600 % 24),
+        unsigned(seconds / 60 % 60), unsigned(seconds % 60), dropFrame ? ';' : ':', unsigned(frames));
+    return {text.data(), size_t(length)};
+}
+
+std::optional<uint64_t> timecodeTextToFrame(std::string_view text, uint32_t rate, bool dropFrame)
+{
+    constexpr size_t shortest = 11, framesStart = 9;
+    // Only rates above 100 have frames of three digits.
+    if (text.size() != shortest && (text.size() != shortest + 1 || text[framesStart] == '0')) return {};
+
+    std::array<uint64_t, 4> fields{};
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (i < framesStart && i % 3 == 2) {
+            if (text[i] != ':' && text[i] != ';' && text[i] != '.') return {};
+        } else {
+            if (text[i] < '0' || text[i] > '9') return {};
+            uint64_t& field = fields[i / 3];
+            field = field * 10 + uint64_t(text[i] - '0');
+        }
+    }
+    const auto [hours, minutes, seconds, frames] = fields;
+    const uint32_t skipped = skippedNumbers(rate, dropFrame);
+    if (hours >= 24 || minutes >= 60 || seconds >= 60 || frames >= rate) return {};
+    if (seconds == 0 && minutes % 10 != 0 && frames < skipped) return {};
+    return countFrames({hours, minutes, seconds, frames}, rate, skipped);
+}
+
+uint32_t timecodeToFrame(PackedTimecode timecode, uint32_t rate)
+{
+    // The bits above the tens of each field are flags of the format.
+    const auto field = [&](int shift, uint32_t tensMask) -> uint64_t {
+        return (timecode >> shift & 15) + 10 * (timecode >> (shift + 4) & tensMask);
+    };
+    const bool dropFrame = timecode >> 31;
+    return uint32_t(countFrames(
+        {field(24, 3) % 24, field(16, 7), field(8, 7), field(0, 7)}, rate, skippedNumbers(rate, dropFrame)));
+}
+
+} // namespace zelk

@@ -1,0 +1,122 @@
+// Positioned transfers on a file descriptor, and the errors of the file system as exceptions.
+
+#include "platform/movie_file.h"
+
+#include <algorithm>
+#include <bit>
+#include <cerrno>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <system_error>
+#include <unistd.h>
+
+namespace CVNQTMovie {
+namespace {
+
+constexpr uint64_t smallestBlock = 512;
+constexpr uint64_t largestBlock = 4096;
+
+[[noreturn]] void fail(int code)
+{
+    throw std::system_error(code, std::system_category());
+}
+
+void seek(int descriptor, int64_t offset)
+{
+    if (offset < 0 || lseek(descriptor, offset, SEEK_SET) != offset) fail(EIO);
+}
+
+} // namespace
+
+uint64_t preferredBlockSize(uint64_t fileSystemBlock, uint64_t fragment)
+{
+    return std::bit_ceil(std::clamp(std::min(fileSystemBlock, fragment), smallestBlock, largestBlock));
+}
+
+void MovieFile::open(const char* path, [[maybe_unused]] bool noCache)
+{
+    close();
+    descriptor = ::open(path, O_RDONLY | O_CLOEXEC);
+    if (descriptor == -1) fail(errno);
+#ifdef F_NOCACHE
+    if (noCache) fcntl(descriptor, F_NOCACHE, 1);
+#endif
+}
+
+void createNewFile(MovieFile& file, const char* path)
+{
+    file.close();
+    file.descriptor = ::open(path, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0664);
+    if (file.descriptor == -1) fail(errno);
+}
+
+void MovieFile::close()
+{
+    if (descriptor != -1) ::close(descriptor);
+    descriptor = -1;
+    cachedBlockSize = 0;
+}
+
+void MovieFile::closeAndRemove(const char* path)
+{
+    // While the file is open, no other can get its number.
+    struct stat own, named;
+    if (fstat(descriptor, &own) == 0 && lstat(path, &named) == 0 && own.st_dev == named.st_dev &&
+        own.st_ino == named.st_ino)
+        unlink(path);
+    close();
+}
+
+uint64_t MovieFile::size() const
+{
+    struct stat status;
+    if (fstat(descriptor, &status) != 0 || status.st_size < 0) fail(errno);
+    return uint64_t(status.st_size);
+}
+
+uint64_t MovieFile::blockSize()
+{
+    if (cachedBlockSize == 0) {
+        struct statvfs status;
+        if (fstatvfs(descriptor, &status) != 0) fail(errno);
+        cachedBlockSize = preferredBlockSize(status.f_bsize, status.f_frsize);
+    }
+    return cachedBlockSize;
+}
+
+void MovieFile::truncate(int64_t length)
+{
+    if (ftruncate(descriptor, length) != 0) fail(errno);
+}
+
+void MovieFile::sync()
+{
+    if (fsync(descriptor) != 0) fail(errno);
+}
+
+int64_t MovieFile::readAt(std::span<const iovec> buffers, int64_t offset)
+{
+    seek(descriptor, offset);
+    return readv(descriptor, buffers.data(), int(buffers.size()));
+}
+
+int64_t MovieFile::writeAt(std::span<const iovec> buffers, int64_t offset)
+{
+    seek(descriptor, offset);
+    return writev(descriptor, buffers.data(), int(buffers.size()));
+}
+
+int64_t MovieFile::readAt(void* buffer, uint64_t size, int64_t offset)
+{
+    const iovec whole{buffer, size};
+    return readAt({&whole, 1}, offset);
+}
+
+int64_t MovieFile::writeAt(const void* buffer, uint64_t size, int64_t offset)
+{
+    const iovec whole{const_cast<void*>(buffer), size};
+    return writeAt({&whole, 1}, offset);
+}
+
+} // namespace CVNQTMovie

@@ -1,0 +1,540 @@
+// What an open clip answers of itself: size, time, metadata, sound, motion data and its sidecar.
+
+#include "api/clip/clip.h"
+#include "api/clip/resolution_scale.h"
+#include "clip_maker.h"
+#include "joining_thread.h"
+#include "test_caller.h"
+#include "values.h"
+
+#include <algorithm>
+#include <string>
+#include <thread>
+#include <vector>
+
+namespace zelk::test {
+namespace {
+
+class ClipTest : public CodecTest {
+protected:
+    const std::string sidecarPath = folder / "clip.sidecar";
+};
+
+void writeText(const std::string& path, std::string_view text)
+{
+    writeFile(path, Bytes(text.begin(), text.end()));
+}
+
+std::string metadata(IZelkClip& clip, const char* key)
+{
+    return valueFrom([&](VARIANT* value) { return clip.GetMetadata(Text(key), value); });
+}
+
+std::string setMetadata(IZelkClip& clip, const char* key, const VARIANT* value)
+{
+    return resultName(clip.SetMetadata(Text(key), value));
+}
+
+TEST_F(ClipTest, OpensWhatItsCamerasRecorded)
+{
+    for (const auto& [camera, opens] : {std::pair("01", true), {"42", true}, {"00", false}, {"02", false},
+             {"19", false}, {"34", false}, {"35", false}, {"41", false}, {"43", false}}) {
+        writeClip(clipPath, {.metadata = {textItem("camera_type", std::string("Corvantine Camera ") + camera)}});
+        IZelkClip* clip = nullptr;
+        EXPECT_EQ(codec->OpenClip(Text(clipPath), &clip), opens ? S_OK : E_FAIL) << camera;
+        EXPECT_EQ(clip != nullptr, opens);
+        if (!clip) continue;
+        EXPECT_EQ(textFrom([&](CFStringRef* text) { return clip->GetCameraType(text); }),
+            std::string("Corvantine Camera ") + camera);
+        clip->Release();
+    }
+}
+
+TEST_F(ClipTest, CountsTheFramesOfAllParts)
+{
+    const struct {
+        ClipSettings settings;
+        float rate;
+        const char* lastTimecode;
+    } cases[] = {{{.frames = 240}, 24, "01:00:09:23"}, {{.frames = 199, .parts = 2}, 48, "01:00:04:06"},
+        {{.frames = 60, .timeScale = 30000, .frameDuration = 1001, .startFrame = 1798, .dropFrame = true}, 29.97003f,
+            "00:01:01;29"},
+        {{.frames = 5, .hasTimecode = false}, 24, "no text"}};
+    for (const auto& [settings, expectedRate, lastTimecode] : cases) {
+        const auto clip = makeClip(settings);
+        uint64_t frames = 0;
+        float rate = 0;
+        EXPECT_EQ(clip->GetFrameCount(&frames), S_OK);
+        EXPECT_EQ(clip->GetFrameRate(&rate), S_OK);
+        EXPECT_EQ(frames, settings.frames);
+        EXPECT_FLOAT_EQ(rate, expectedRate);
+        CFStringRef text = nullptr;
+        EXPECT_EQ(clip->GetTimecodeForFrame(frames, &text), E_INVALIDARG);
+        EXPECT_EQ(clip->GetTimecodeForFrame(0, nullptr), E_POINTER);
+        const HRESULT first = clip->GetTimecodeForFrame(0, &text);
+        EXPECT_EQ(first, settings.hasTimecode ? S_OK : E_UNEXPECTED);
+        releaseCFString(text);
+        EXPECT_EQ(
+            textFrom([&](CFStringRef* string) { return clip->GetTimecodeForFrame(frames - 1, string); }), lastTimecode);
+
+        uint32_t startFrame = 0;
+        bool dropFrame = false;
+        const HRESULT result = query<IZelkClipEx>(*clip)->GetTimecodeInfo(&startFrame, &dropFrame);
+        EXPECT_EQ(result, settings.hasTimecode ? S_OK : E_FAIL);
+        EXPECT_EQ(dropFrame, settings.hasTimecode && settings.dropFrame);
+    }
+}
+
+// Every interface leads back to the same object, and none costs a reference that it doesn't give.
+TEST_F(ClipTest, IsOneObjectWithManyFaces)
+{
+    const auto clip = makeClip({});
+    for (const REFIID id : {IUnknown::id, IZelkClip::id, IZelkClipEx::id, IZelkClipResolutions::id, IZelkClipAudio::id,
+             IZelkClipProcessingAttributes::id, IZelkMetadataAccess::id, IZelkClipAccelerometer::id,
+             IZelkClipGyroscope::id, IZelkClipMotionCombined::id, IZelkClipScaleInfo::id}) {
+        void *face = nullptr, *again = nullptr, *identity = nullptr;
+        ASSERT_EQ(clip->QueryInterface(id, &face), S_OK);
+        ASSERT_EQ(static_cast<IUnknown*>(face)->QueryInterface(id, &again), S_OK);
+        ASSERT_EQ(static_cast<IUnknown*>(face)->QueryInterface(IUnknown::id, &identity), S_OK);
+        EXPECT_EQ(face, again);
+        EXPECT_EQ(identity, clip.get());
+        for (int i = 0; i < 3; ++i) static_cast<IUnknown*>(face)->Release();
+    }
+    void* none = clip.get();
+    EXPECT_EQ(clip->QueryInterface(IZelkFrame::id, &none), E_NOINTERFACE);
+    EXPECT_EQ(none, nullptr);
+    EXPECT_EQ(clip->QueryInterface(IZelkClip::id, nullptr), E_POINTER);
+    EXPECT_EQ(query<IZelkCodec>(*clip).get(), codec.get());
+    EXPECT_EQ(clip->UnsupportedOperation1(), E_NOTIMPL);
+    clip->AddRef();
+    EXPECT_EQ(clip->Release(), 1u);
+}
+
+TEST_F(ClipTest, HasASizeForEachScale)
+{
+    using Sizes = std::vector<std::pair<uint32_t, uint32_t>>;
+    const struct {
+        const char* sample;
+        Sizes sizes;
+        std::vector<int32_t> blockRows;
+        ZelkResolutionScale fullScale;
+    } cases[] = {{"variant1", {{352, 184}, {176, 92}, {88, 46}, {44, 23}}, {8, 4, 2, 1}, ZelkResolutionScaleFull},
+        {"variant2", {{348, 180}, {232, 120}, {116, 60}, {58, 30}}, {12, 8, 4, 2}, ZelkResolutionScaleFull},
+        {"variant3", {{352, 184}, {176, 92}, {88, 46}}, {8, 4, 2, 2}, ZelkResolutionScaleHalf}};
+    for (const auto& [sample, expected, blockRows, fullScale] : cases) {
+        const auto clip = openSample(sample);
+        const auto sizes = query<IZelkClipResolutions>(*clip);
+        const auto scales = query<IZelkClipScaleInfo>(*clip);
+        uint32_t count = 0, width = 0, height = 0;
+        ZelkResolutionScale scale{};
+        EXPECT_EQ(sizes->GetResolutionCount(&count), S_OK);
+        EXPECT_EQ(count, expected.size());
+        for (uint32_t i = 0; i < 4; ++i) {
+            const auto& [expectedWidth, expectedHeight] = expected[std::min<size_t>(i, count - 1)];
+            for (const uint32_t flip : {0, 1}) {
+                EXPECT_EQ(sizes->GetResolutionForScale(indexToResolutionScale(i, flip), &width, &height), S_OK);
+                EXPECT_EQ(std::pair(width, height), std::pair(expectedWidth, expectedHeight));
+            }
+            EXPECT_EQ(sizes->GetResolution(i, nullptr, &height), S_OK);
+            EXPECT_EQ(height, expectedHeight);
+            int32_t rows = 0;
+            EXPECT_EQ(scales->GetBlockHeight(indexToResolutionScale(i, 1), &rows), S_OK);
+            EXPECT_EQ(rows, blockRows[i]);
+        }
+        EXPECT_EQ(sizes->GetResolutionForScale(ZelkResolutionScale(code("abcd")), &width, &height), E_INVALIDARG);
+        EXPECT_EQ(sizes->GetClosestScaleForResolution(expected[1].first, 5000, 0, &scale), S_OK);
+        EXPECT_EQ(scale, ZelkResolutionScaleHalf);
+        EXPECT_EQ(sizes->GetClosestScaleForResolution(1, 1, 1, &scale), S_OK);
+        EXPECT_EQ(scale, ZelkResolutionScaleEighthFlipped);
+        EXPECT_EQ(scales->GetEffectiveScale(ZelkResolutionScaleFull, &scale), S_OK);
+        EXPECT_EQ(scale, fullScale);
+        EXPECT_EQ(clip->GetWidth(&width), S_OK);
+        EXPECT_EQ(clip->GetHeight(&height), S_OK);
+        EXPECT_EQ(std::pair(width, height), expected[0]);
+    }
+}
+
+TEST_F(ClipTest, HasASizeWithoutItsFirstFrame)
+{
+    for (const uint32_t parts : {1, 2}) {
+        const auto clip = makeClip({.droppedFrames = {0, 1, 2}, .parts = parts});
+        uint32_t width = 0;
+        EXPECT_EQ(clip->GetWidth(&width), S_OK);
+        EXPECT_EQ(width, 352u);
+    }
+}
+
+TEST_F(ClipTest, IsSqueezedAsItsOverrideOrItsMetadataSay)
+{
+    const auto heightOf = [](IZelkClip& clip) {
+        uint32_t height = 0;
+        EXPECT_EQ(clip.GetHeight(&height), S_OK);
+        return height;
+    };
+    const auto settingOf = [](IZelkClip& clip) {
+        IZelkAnamorphicOverride* anamorphic = nullptr;
+        ZelkAnamorphic setting{};
+        EXPECT_EQ(clip.GetAnamorphicOverride(&anamorphic), S_OK);
+        EXPECT_EQ(anamorphic->GetOverride(&setting), S_OK);
+        anamorphic->Release();
+        return setting;
+    };
+    writeClip(clipPath, {.metadata = {textItem("anamorphic", "2x"), u16Item("anamorphic_enable", 1)}});
+    auto clip = openClip(*codec, clipPath);
+    EXPECT_EQ(heightOf(*clip), 184u);
+    EXPECT_EQ(settingOf(*clip), ZelkAnamorphicDisabled);
+
+    IZelkAnamorphicOverride* created = nullptr;
+    factory->CreateAnamorphicOverride(&created);
+    const auto anamorphic = Ref<IZelkAnamorphicOverride>::take(created);
+    const std::pair<ZelkAnamorphic, uint32_t> heights[] = {{ZelkAnamorphic133, 138}, {ZelkAnamorphic150, 122},
+        {ZelkAnamorphic166, 108}, {ZelkAnamorphic180, 100}, {ZelkAnamorphic200, 92}, {ZelkAnamorphicDisabled, 184}};
+    for (const auto& [setting, height] : heights) {
+        EXPECT_EQ(anamorphic->SetOverride(setting), S_OK);
+        EXPECT_EQ(anamorphic->SetOverride(ZelkAnamorphic(code("abcd"))), S_OK);
+        IZelkClip* clone = nullptr;
+        ASSERT_EQ(clip->CloneWithAnamorphicOverride(anamorphic.get(), &clone), S_OK);
+        EXPECT_EQ(heightOf(*clone), height);
+        EXPECT_EQ(settingOf(*clone), setting);
+        clone->Release();
+    }
+    EXPECT_EQ(clip->CloneWithAnamorphicOverride(nullptr, nullptr), E_INVALIDARG);
+    EXPECT_EQ(clip->CloneWithAnamorphicOverride(anamorphic.get(), nullptr), E_POINTER);
+
+    // One that is taken back leaves the choice to the metadata again.
+    anamorphic->SetOverride(ZelkAnamorphicDefault);
+    codec->configuration().SetAnamorphicFromMetadata(true);
+    IZelkClip* opened = nullptr;
+    ASSERT_EQ(codec->OpenClipWithAnamorphicOverride(Text(clipPath), anamorphic.get(), &opened), S_OK);
+    clip = Ref<IZelkClip>::take(opened);
+    EXPECT_EQ(heightOf(*clip), 92u);
+    EXPECT_EQ(settingOf(*clip), ZelkAnamorphic200);
+}
+
+Ref<IZelkClip> cloneOf(IZelkFactory& factory, IZelkClip& clip)
+{
+    IZelkAnamorphicOverride* anamorphic = nullptr;
+    IZelkClip* clone = nullptr;
+    factory.CreateAnamorphicOverride(&anamorphic);
+    EXPECT_EQ(clip.CloneWithAnamorphicOverride(anamorphic, &clone), S_OK);
+    anamorphic->Release();
+    return Ref<IZelkClip>::take(clone);
+}
+
+TEST_F(ClipTest, ACloneTakesUnsavedSettingsOnlyOnceTheyWereUsed)
+{
+    const auto contrastOf = [](IZelkClip& clip) {
+        const auto attributes = query<IZelkClipProcessingAttributes>(clip);
+        return valueFrom(
+            [&](VARIANT* value) { return attributes->GetClipAttribute(ZelkClipAttributeContrast, value); });
+    };
+    writeText(sidecarPath, R"({"tone_curve_contrast": 1.25})");
+    const auto clip = makeClip({});
+    EXPECT_EQ(contrastOf(*clip), "f32 1.25");
+    EXPECT_EQ(setMetadata(*clip, "tone_curve_contrast", Value(1.5f)), "0");
+    EXPECT_EQ(contrastOf(*cloneOf(*factory, *clip)), "f32 1.25");
+    EXPECT_EQ(contrastOf(*clip), "f32 1.5");
+    const auto clone = cloneOf(*factory, *clip);
+    EXPECT_EQ(contrastOf(*clone), "f32 1.5");
+    EXPECT_EQ(metadata(*clone, "tone_curve_contrast"), "f32 1.25");
+    EXPECT_EQ(setMetadata(*clone, "scene", Value("2")), "0");
+    EXPECT_EQ(contrastOf(*clone), "f32 1.25");
+}
+
+// A clip of several parts looks for its sidecar as it opens.
+TEST_F(ClipTest, ACloneSavesNoSidecarThatItNeverLookedFor)
+{
+    for (const uint32_t parts : {1, 2}) {
+        writeText(sidecarPath, R"({"scene":"1"})");
+        const Bytes before = readFile(sidecarPath);
+        const auto clone = cloneOf(*factory, *makeClip({.parts = parts}));
+        bool attached = parts == 1;
+        EXPECT_EQ(clone->GetSidecarFileAttached(&attached), S_OK);
+        EXPECT_EQ(attached, parts > 1);
+        EXPECT_EQ(clone->SaveSidecarFile(), parts > 1 ? S_OK : E_FAIL);
+        EXPECT_EQ(readFile(sidecarPath) == before, parts == 1);
+        EXPECT_EQ(metadata(*clone, "scene"), "1");
+        EXPECT_EQ(clone->SaveSidecarFile(), S_OK);
+    }
+}
+
+TEST_F(ClipTest, GivesItsMetadataByNameAndInTurn)
+{
+    const auto clip = makeClip({.metadata = {floatPairItem("safe_area", 0.9f, 0.8f), textItem("scene", "12b"),
+                                    blobItem("post_3dlut_embedded_data", {1, 2, 3}), textItem(".timeline_id", "x")}});
+    const std::pair<const char*, const char*> values[] = {{"safe_area", "f32 0.9 0.8"}, {"scene", "12b"},
+        {"viewing_cvngen", "u16 5"}, {"multicard_volume_count", "u32 1"}, {"analog_gain", "f32 1"},
+        {"post_3dlut_embedded_data", "u8 1 2 3"}, {".timeline_id", "x"}, {"take", "failure 80000003"},
+        {"no such key", "failure 80000003"}};
+    for (const auto& [key, value] : values) EXPECT_EQ(metadata(*clip, key), value) << key;
+    EXPECT_EQ(clip->GetMetadata(nullptr, nullptr), E_INVALIDARG);
+    EXPECT_EQ(clip->GetMetadata(Text("scene"), nullptr), E_POINTER);
+
+    const auto walk = [&](uint32_t filter) {
+        IZelkMetadataIterator* iterator = nullptr;
+        EXPECT_EQ(query<IZelkMetadataAccess>(*clip)->GetMetadataIterator(filter, &iterator), S_OK);
+        return readMetadata(iterator);
+    };
+    const auto all = walk(2);
+    for (const auto& [key, value] : all) EXPECT_EQ(metadata(*clip, key.c_str()), value);
+    EXPECT_EQ(all.at(".timeline_id"), "x");
+    EXPECT_EQ(walk(1).size(), all.size() - 1);
+    EXPECT_TRUE(walk(0).empty());
+    EXPECT_TRUE(walk(3).empty());
+
+    IZelkMetadataIterator* iterator = nullptr;
+    ASSERT_EQ(clip->GetMetadataIterator(&iterator), S_OK);
+    HRESULT step = S_OK;
+    while (step == S_OK) step = iterator->Next();
+    Value value;
+    CFStringRef key = nullptr;
+    EXPECT_EQ(step, S_FALSE);
+    EXPECT_EQ(iterator->Next(), E_FAIL);
+    EXPECT_EQ(iterator->GetKey(&key), E_FAIL);
+    EXPECT_EQ(iterator->GetData(&value), E_FAIL);
+    EXPECT_EQ(iterator->GetData(nullptr), E_POINTER);
+    iterator->Release();
+}
+
+TEST_F(ClipTest, KeepsChangesInItsSidecar)
+{
+    auto clip = makeClip({.metadata = {textItem("scene", "1")}});
+    bool attached = true;
+    EXPECT_EQ(clip->GetSidecarFileAttached(&attached), S_OK);
+    EXPECT_FALSE(attached);
+    EXPECT_EQ(setMetadata(*clip, "scene", Value("2")), "0");
+    EXPECT_EQ(setMetadata(*clip, "safe_area", Value(std::vector<float>{0.5f, 0.25f})), "0");
+    EXPECT_EQ(setMetadata(*clip, "safe_area", Value(std::vector<float>{0.5f})), "80000003");
+    EXPECT_EQ(setMetadata(*clip, "scene", Value(2.0f)), "80000003");
+    EXPECT_EQ(setMetadata(*clip, "scene", Value("a \"quote\"")), "80000008");
+    EXPECT_EQ(setMetadata(*clip, "camera_id", Value("x")), "80000003");
+    EXPECT_EQ(setMetadata(*clip, ".timeline_id", Value("x")), "80000003");
+    EXPECT_EQ(clip->SetMetadata(nullptr, Value("x")), E_INVALIDARG);
+    VARIANT noText{.vt = VariantTypeString, .value = {}};
+    EXPECT_EQ(setMetadata(*clip, "scene", &noText), "80000003");
+    EXPECT_FALSE(std::filesystem::exists(sidecarPath));
+    EXPECT_EQ(clip->SaveSidecarFile(), S_OK);
+
+    clip = openClip(*codec, clipPath);
+    EXPECT_EQ(clip->GetSidecarFileAttached(&attached), S_OK);
+    EXPECT_TRUE(attached);
+    EXPECT_EQ(metadata(*clip, "scene"), "2");
+    EXPECT_EQ(metadata(*clip, "safe_area"), "f32 0.5 0.25");
+    EXPECT_EQ(setMetadata(*clip, "scene", nullptr), "0");
+    EXPECT_EQ(metadata(*clip, "scene"), "1");
+    writeText(sidecarPath, R"({"scene": "3", "tone_curve_contrast": 1.5})");
+    EXPECT_EQ(clip->ReloadSidecarFile(), S_OK);
+    EXPECT_EQ(metadata(*clip, "scene"), "3");
+    EXPECT_EQ(metadata(*clip, "safe_area"), "failure 80000003");
+    const auto attributes = query<IZelkClipProcessingAttributes>(*clip);
+    EXPECT_EQ(valueFrom([&](VARIANT* value) { return attributes->GetClipAttribute(ZelkClipAttributeContrast, value); }),
+        "f32 1.5");
+}
+
+// The callback may ask the clip, change it and keep it. While a clip opens, that is once it stands.
+TEST_F(ClipTest, TellsOfItsSidecarWithNoLockHeld)
+{
+    for (const uint32_t parts : {1, 2}) {
+        writeClip(clipPath, {.parts = parts});
+        writeText(sidecarPath, "{\"scene\": \"2\",\n\"no such key\": 1,\n\"take\": }");
+        std::vector<std::string> reports;
+        Ref<IZelkClip> kept;
+        const auto report = [&](const char* kind) {
+            return [&, kind](IZelkClip* clip, CFStringRef file, uint64_t line, CFStringRef) {
+                reports.push_back(kind + std::to_string(line));
+                EXPECT_EQ(cfStringToString(file), sidecarPath);
+                std::thread([&] { EXPECT_EQ(metadata(*clip, "multicard_volume_number"), "u32 1"); }).join();
+                EXPECT_EQ(setMetadata(*clip, "reel_name", Value("A")), "0");
+                kept = clip;
+            };
+        };
+        callback->onSidecarWarning = report("warning ");
+        callback->onSidecarError = report("error ");
+        const auto clip = openClip(*codec, clipPath);
+        const std::vector<std::string> expected{"warning 2", "error 3"};
+        EXPECT_EQ(reports, expected);
+        EXPECT_EQ(kept.get(), clip.get());
+        EXPECT_EQ(metadata(*clip, "reel_name"), "A");
+        reports.clear();
+        EXPECT_EQ(clip->ReloadSidecarFile(), S_OK);
+        EXPECT_EQ(reports, expected);
+    }
+}
+
+TEST_F(ClipTest, ReadsSoundAcrossItsChunks)
+{
+    const SoundTrack track{.rate = 44100, .bits = 16, .format = "twos", .littleEndian = false};
+    const auto clip = makeClip({.frames = 24, .sound = {track}});
+    const auto sound = query<IZelkClipAudio>(*clip);
+    uint32_t format = 0, bits = 0, channels = 0, rate = 0, samples = 0, size = 0;
+    uint64_t count = 0;
+    EXPECT_EQ(sound->GetAudioFormat(&format), S_OK);
+    EXPECT_EQ(sound->GetAudioBitDepth(&bits), S_OK);
+    EXPECT_EQ(sound->GetAudioChannelCount(&channels), S_OK);
+    EXPECT_EQ(sound->GetAudioSampleRate(&rate), S_OK);
+    EXPECT_EQ(sound->GetAudioSampleCount(&count), S_OK);
+    EXPECT_EQ(format, code("pcml"));
+    EXPECT_EQ((std::vector<uint64_t>{bits, channels, rate, count}), (std::vector<uint64_t>{16, 2, 44100, 44100}));
+
+    Bytes expected = soundBytes(track, 1000, 40000), bytes(expected.size());
+    for (size_t i = 0; i < expected.size(); i += 2) std::swap(expected[i], expected[i + 1]);
+    EXPECT_EQ(sound->ReadAudioSamples(1000, bytes.data(), uint32_t(bytes.size()), 40000, &samples, &size), S_OK);
+    EXPECT_EQ(samples, 40000u);
+    EXPECT_EQ(size, bytes.size());
+    EXPECT_EQ(bytes, expected);
+    EXPECT_EQ(sound->ReadAudioSamples(44000, bytes.data(), uint32_t(bytes.size()), 40000, &samples, nullptr), S_OK);
+    EXPECT_EQ(samples, 100u);
+    EXPECT_EQ(sound->ReadAudioSamples(0, bytes.data(), 100, 40000, &samples, &size), E_FAIL);
+    EXPECT_EQ(sound->ReadAudioSamples(0, nullptr, 100, 1, &samples, &size), E_POINTER);
+
+    const auto silent = query<IZelkClipAudio>(*makeClip({.sound = {}}));
+    EXPECT_EQ(silent->GetAudioSampleRate(&rate), S_OK);
+    EXPECT_EQ(rate, 0u);
+    EXPECT_EQ(silent->ReadAudioSamples(0, bytes.data(), 100, 1, &samples, &size), S_OK);
+    EXPECT_EQ(samples + size, 0u);
+}
+
+// Whatever the track stores, a sample has the three floats that the caller made room for.
+TEST_F(ClipTest, ReadsMotionDataInThrees)
+{
+    for (const uint32_t stored : {2, 3, 5}) {
+        const MotionTrack track{.floatsPerSample = stored};
+        const auto stream = query<IZelkClipGyroscope>(*makeClip({.frames = 24, .motion = {track}}));
+        uint32_t count = 0, axes = 0, read = 0;
+        float rate = 0;
+        EXPECT_EQ(stream->GetSampleRate(&rate), S_OK);
+        EXPECT_EQ(stream->GetSampleCount(&count), S_OK);
+        EXPECT_EQ(stream->GetAxisCount(&axes), S_OK);
+        EXPECT_EQ((std::vector<float>{rate, float(count), float(axes)}), (std::vector<float>{200, 200, 3}));
+        std::vector<float> expected, values(600);
+        for (uint32_t sample = 0; sample < count; ++sample) {
+            for (uint32_t axis = 0; axis < 3; ++axis) {
+                expected.push_back(axis < stored ? motionValue(track, sample, axis) : 0);
+            }
+        }
+        EXPECT_EQ(stream->ReadSamples(0, 0, values.data(), &read), S_OK);
+        EXPECT_EQ(read, 200u);
+        EXPECT_EQ(values, expected);
+        EXPECT_EQ(stream->ReadSamples(199, 1, values.data(), &read), S_OK);
+        EXPECT_EQ(read, 1u);
+        EXPECT_EQ(values[0], expected[597]);
+        EXPECT_EQ(stream->ReadSamples(1, 0, values.data(), &read), E_INVALIDARG);
+        EXPECT_EQ(stream->ReadSamples(200, 1, values.data(), &read), E_INVALIDARG);
+        EXPECT_EQ(stream->ReadSamples(~0ull, 2, values.data(), &read), E_INVALIDARG);
+        EXPECT_EQ(stream->ReadSamples(0, 0, nullptr, &read), E_POINTER);
+    }
+}
+
+TEST_F(ClipTest, DescribesBothMotionSensorsTogether)
+{
+    const MotionTrack gyroscope, accelerometer{.stream = "accelerometer"};
+    const MotionTrack slower{.stream = "accelerometer", .rate = 100};
+    uint32_t count = 0, axes = 0, read = 0;
+    float rate = 0, value = 0;
+    auto both = query<IZelkClipMotionCombined>(*makeClip({.frames = 24, .motion = {gyroscope, accelerometer}}));
+    both->GetSampleRate(&rate);
+    both->GetSampleCount(&count);
+    both->GetAxisCount(&axes);
+    EXPECT_EQ((std::vector<float>{rate, float(count), float(axes)}), (std::vector<float>{200, 200, 4}));
+    EXPECT_EQ(both->ReadSamples(0, 0, &value, &read), E_NOTIMPL);
+    EXPECT_EQ(both->ReadSamples(200, 1, &value, &read), E_INVALIDARG);
+
+    both = query<IZelkClipMotionCombined>(*makeClip({.frames = 24, .motion = {gyroscope, slower}}));
+    both->GetSampleRate(&rate);
+    both->GetSampleCount(&count);
+    EXPECT_EQ(rate + float(count), 0);
+    EXPECT_EQ(both->ReadSamples(0, 0, &value, &read), E_INVALIDARG);
+}
+
+TEST_F(ClipTest, IsNotMisledByDamagedMotionTracks)
+{
+    const auto openDamaged = [&](std::string_view lastAtom, size_t offset, uint32_t value) {
+        writeClip(clipPath, {.frames = 24});
+        Bytes file = readFile(clipPath);
+        const auto found = std::find_end(file.begin(), file.end(), lastAtom.begin(), lastAtom.end());
+        put32(file, size_t(found - file.begin()) + offset, value);
+        writeFile(clipPath, file);
+        return openClip(*codec, clipPath);
+    };
+    void* both = this; // with one sample less than the gyroscope has
+    EXPECT_EQ(openDamaged("stsz", 12, 199)->QueryInterface(IZelkClipMotionCombined::id, &both), E_NOINTERFACE);
+    EXPECT_EQ(both, nullptr);
+
+    const struct {
+        const char* what;
+        const char* atom;
+        size_t offset;
+        uint32_t value, count;
+    } cases[] = {{"a billion values in each sample", "flps", 4, 1u << 30, 200}, {"no values", "flps", 4, 0, 200},
+        {"samples outside the file", "co64", 12, 1, 200}, {"no samples", "stsz", 12, 0, 0}};
+    for (const auto& item : cases) {
+        SCOPED_TRACE(item.what);
+        const auto clip = openDamaged(item.atom, item.offset, item.value);
+        const auto stream = query<IZelkClipAccelerometer>(*clip);
+        float rate = 0, value = 0;
+        uint32_t count = 1, read = item.count;
+        stream->GetSampleRate(&rate);
+        stream->GetSampleCount(&count);
+        EXPECT_EQ(rate, 200);
+        EXPECT_EQ(count, item.count);
+        EXPECT_EQ(stream->ReadSamples(0, 1, &value, &read), item.count ? S_OK : E_INVALIDARG);
+        EXPECT_EQ(read, 0u);
+        IZelkJob* job = nullptr;
+        const std::string copy = folder / "copy.zelk";
+        ASSERT_EQ(clip->CreateTrimJob(Text(copy), 0, 1, nullptr, nullptr, &job), S_OK);
+        EXPECT_EQ(finish(job), item.count ? E_FAIL : S_OK);
+        EXPECT_EQ(std::filesystem::remove(copy), item.count == 0);
+    }
+}
+
+// One thread changes settings, others ask, read frames and export meanwhile.
+TEST_F(ClipTest, ServesManyThreadsAtOnce)
+{
+    const auto clip = makeClip({});
+    std::atomic<int> reads = 0, exports = 0;
+    callback->onRead = [&](IZelkJob*, HRESULT result, IZelkFrame*) { reads += result == S_OK; };
+    callback->onTrim = [&](IZelkJob*, HRESULT result) { exports += result == S_OK; };
+    constexpr int rounds = 30;
+    const auto repeat = [&](auto operation) {
+        return JoiningThread([=] {
+            for (int i = 0; i < rounds; ++i) operation(i);
+        });
+    };
+    {
+        const auto attributes = query<IZelkClipProcessingAttributes>(*clip);
+        const JoiningThread threads[] = {repeat([&](int i) {
+                                             attributes->SetClipAttribute(
+                                                 ZelkClipAttributeContrast, Value(1 + float(i) / 100));
+                                             attributes->SetClipAttribute(ZelkClipAttributeGamma, Value("Rec.709"));
+                                             if (i % 10 == 9) clip->ReloadSidecarFile();
+                                         }),
+            repeat([&](int) {
+                Value gamma;
+                EXPECT_EQ(attributes->GetClipAttribute(ZelkClipAttributeGamma, &gamma), S_OK);
+                query<IZelkClipScaleInfo>(*clip);
+                query<IZelkClipGyroscope>(*clip);
+                uint32_t width = 0;
+                EXPECT_EQ(clip->GetWidth(&width), S_OK);
+                EXPECT_EQ(metadata(*clip, "viewing_cvngen"), "u16 5");
+            }),
+            repeat([&](int i) {
+                IZelkJob* job = nullptr;
+                EXPECT_EQ(clip->CreateReadJob(uint64_t(i) % 8, &job), S_OK);
+                job->Submit();
+                job->Release();
+            }),
+            repeat([&](int i) {
+                IZelkJob* job = nullptr;
+                const std::string copy = folder / (std::to_string(i) + ".zelk");
+                EXPECT_EQ(clip->CreateTrimJob(Text(copy), 0, 2, nullptr, nullptr, &job), S_OK);
+                job->Submit();
+                job->Release();
+            })};
+    }
+    codec->WaitForJobs();
+    EXPECT_EQ(reads, rounds);
+    EXPECT_EQ(exports, rounds);
+}
+
+} // namespace
+} // namespace zelk::test

@@ -1,0 +1,298 @@
+// Tiles against the planes of the sample clips and against plain decoders.
+
+#include "decode/tiles/coefficient_pair.h"
+#include "decode/tiles/inverse_transforms.h"
+#include "decode/tiles/tile_boundary_filter.h"
+#include "decode/tiles/tile_decoders.h"
+#include "frame_encoder.h"
+#include "frame_planes.h"
+#include "fuzz.h"
+
+#include <algorithm>
+#include <cstring>
+#include <filesystem>
+#include <gtest/gtest.h>
+
+namespace zelk::test {
+namespace {
+
+const ZelkFrameHeader& headerOf(const Bytes& frame)
+{
+    return *reinterpret_cast<const ZelkFrameHeader*>(frame.data());
+}
+
+Bytes firstFrame(const std::string& clip)
+{
+    const Bytes file = readFile(std::filesystem::path(ZELK_TEST_DATA) / clip);
+    constexpr std::string_view magic = "zelk";
+    for (auto at = file.begin();; ++at) { // "zelk" stands elsewhere too
+        at = std::search(at, file.end(), magic.begin(), magic.end());
+        if (file.end() - at < ptrdiff_t(frameHeaderSize)) return {};
+        const ptrdiff_t size = at[4] << 24 | at[5] << 16 | at[6] << 8 | at[7];
+        if (size < ptrdiff_t(frameHeaderSize) || size > file.end() - at) continue;
+        Bytes frame(at, at + size);
+        if (convertFrame(frame)) return frame;
+    }
+}
+
+// How many samples are further apart; 0 counts all that differ.
+template <class Sample>
+size_t countApart(const std::vector<Sample>& one, const std::vector<Sample>& other, int distance)
+{
+    size_t count = 0;
+    for (size_t i = 0; i < one.size(); ++i) count += std::abs(one[i] - other[i]) > distance;
+    return count;
+}
+
+struct SamplePlanes {
+    const char* clip;
+    uint32_t scaleIndex; // from the stored size
+    const char* planes;
+    bool exact; // transforms at other scales may round a half either way
+};
+const SamplePlanes samplePlanes[] = {
+    {"variant0", 0, "full-384x216-192x108", true},
+    {"variant0", 1, "half-192x108-192x108", false},
+    {"variant0", 2, "quarter-96x54-96x54", false},
+    {"variant0", 3, "eighth-48x27-48x27", false},
+    {"variant1", 0, "full-384x216-192x108", true},
+    {"variant1", 1, "half-192x108-96x54", false},
+    {"variant1", 2, "quarter-96x54-48x27", false},
+    {"variant1", 3, "eighth-48x27-24x27", false},
+    {"variant2", 0, "full-384x216-192x108", true},
+    {"variant2", 1, "half-256x144-128x72", true},
+    {"variant2", 2, "quarter-128x72-64x36", false},
+    {"variant2", 3, "eighth-64x36-32x18", false},
+    {"variant3", 1, "full-384x216-192x108", true},
+    {"variant3", 2, "half-192x108-96x54", false},
+    {"variant3", 3, "quarter-96x54-48x27", false},
+};
+
+TEST(TileDecoders, GiveThePlanesOfTheSampleClips)
+{
+    for (const SamplePlanes& sample : samplePlanes) {
+        SCOPED_TRACE(std::string(sample.clip) + "-" + sample.planes);
+        const Bytes frame = firstFrame(std::string(sample.clip) + ".zelk");
+        ASSERT_FALSE(frame.empty());
+        const ZelkFrameHeader& header = headerOf(frame);
+        FramePlanes planes = decodeFrame(frame, sample.scaleIndex);
+        EXPECT_TRUE(planes.intact);
+        if (hasAuxPlane(header, sample.scaleIndex)) {
+            const auto geometry = computeTileGeometry(header, sample.scaleIndex, {24, 12, 24, 12});
+            ASSERT_TRUE(geometry);
+            filterTileBoundaries({planes.plane0.data(), planes.width, geometry->block.plane0, planes.codes.data(),
+                                     auxBytes(header), geometry->blocksAcross, header.edgeFilterWeights.data()},
+                *geometry);
+        }
+
+        Bytes expected = readFile(
+            std::filesystem::path(ZELK_TEST_DATA) / (std::string(sample.clip) + "-" + sample.planes + ".planes"));
+        const auto take = [&](auto plane) {
+            const size_t size = plane.size() * sizeof(plane[0]);
+            if (size > expected.size()) throw std::runtime_error("the file of planes is too short");
+            if (size != 0) std::memcpy(plane.data(), expected.data(), size);
+            expected.erase(expected.begin(), expected.begin() + ptrdiff_t(size));
+            return plane;
+        };
+        const auto compare = [&](const auto& plane) {
+            const auto right = take(plane);
+            EXPECT_EQ(countApart(plane, right, sample.exact ? 0 : 1), 0u);
+            EXPECT_LE(countApart(plane, right, 0), plane.size() / 50);
+        };
+        compare(planes.plane0);
+        compare(planes.plane1);
+        compare(planes.plane2);
+        EXPECT_EQ(planes.codes, take(planes.codes));
+        EXPECT_TRUE(expected.empty());
+    }
+}
+
+FrameSettings unevenTiles(uint32_t variant, uint8_t controlCode)
+{
+    return {.width = 480,
+        .height = 244,
+        .layoutVariant = variant,
+        .tileRows = 3,
+        .columnWidths = {144, 48, 288},
+        .rowHeight = 96,
+        .quality = 8,
+        .quantTableSelect = uint8_t(controlCode % 2 ? 34 : 0),
+        .controlCode = controlCode,
+        .controls = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; }};
+}
+
+TEST(TileDecoders, AgreeWithPlainDecoders)
+{
+    for (uint32_t variant = 0; variant < 4; ++variant) {
+        for (uint8_t controlCode = 0; controlCode < (variant == 2 ? 3 : 4); ++controlCode) {
+            const FrameSettings settings = unevenTiles(variant, controlCode);
+            Bytes frame = encodeFrame(settings, movingScene(0, 0.3f));
+            ASSERT_TRUE(convertFrame(frame));
+            for (uint32_t scale = settings.scaleOffset; scale < 4; ++scale) {
+                SCOPED_TRACE(testing::Message()
+                             << "variant " << variant << ", code " << int(controlCode) << ", scale " << scale);
+                const FramePlanes planes = decodeFrame(frame, scale, false);
+                const FramePlanes expected = decodeFrame(frame, scale, false, plainTileDecoder(scale));
+                EXPECT_TRUE(planes.intact);
+                EXPECT_EQ(countApart(planes.plane0, expected.plane0, 1), 0u);
+                EXPECT_EQ(countApart(planes.plane1, expected.plane1, 1), 0u);
+                EXPECT_EQ(countApart(planes.plane2, expected.plane2, 1), 0u);
+                EXPECT_EQ(planes.codes, expected.codes);
+            }
+        }
+    }
+}
+
+// Back-ends get coefficients in place of samples. Transformed here, they must give the same planes.
+template <uint32_t variant, uint32_t scaleIndex>
+void transformMacroblock(
+    const TileDecodeJob& tile, size_t row, size_t column, const std::array<const int16_t*, 4>& blocks)
+{
+    constexpr BlockShapes shapes = blockShapes(variant, scaleIndex);
+    float full[maxPairSize]{}, half[maxPairSize]{};
+    const auto fill = [](float* pair, BlockSize shape, size_t block, const int16_t* coefficients) {
+        for (size_t i = 0; i < shape.columns * shape.rows; ++i)
+            pair[pairPosition(shape, block, i / shape.rows, i % shape.rows)] = coefficients[i];
+    };
+    for (size_t i : {0, 1}) {
+        fill(full, shapes.full, i, blocks[i]);
+        fill(half, shapes.half, i, blocks[2 + i]);
+    }
+    const auto& [plane0, chroma] = MacroblockScaleTable[variant][scaleIndex];
+    const size_t first = row * chroma.rows * tile.chromaStride + column * chroma.columns;
+    fullPlaneTransforms[variant][scaleIndex](
+        full, tile.plane0 + row * plane0.rows * tile.plane0Stride + column * plane0.columns, tile.plane0Stride);
+    halfPlaneTransforms[variant][scaleIndex](half, tile.plane1 + first, tile.plane2 + first, tile.chromaStride);
+}
+
+template <uint32_t variant, uint32_t scaleIndex>
+bool decodeThroughRecords(const TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
+{
+    constexpr size_t size = InterleavedBlockSamples[variant][scaleIndex];
+    constexpr BlockShapes shapes = blockShapes(variant, scaleIndex);
+    constexpr size_t fullSize = shapes.full.rows * shapes.full.columns,
+                     halfSize = shapes.half.rows * shapes.half.columns;
+    std::vector<uint16_t> records(size_t(tile.heightBlocks) * tile.blocksPerRow * size);
+    TileDecodeJob recordTile = tile;
+    recordTile.plane0 = records.data();
+    recordTile.plane1 = recordTile.plane2 = nullptr;
+    if (!InterleavedTileDecoders[variant][scaleIndex](recordTile, factors, frame)) return false;
+    for (size_t row = 0; row < tile.heightBlocks; ++row) {
+        for (size_t column = 0; column < tile.widthBlocks; ++column) {
+            const auto* record = reinterpret_cast<const int16_t*>(&records[(row * tile.blocksPerRow + column) * size]);
+            std::vector<int16_t> whole(2 * (fullSize + halfSize));
+            if (size !=
+                whole.size()) { // the smallest records of layout variant 0: two means, and five frequencies twice
+                for (size_t i : {0, 1}) {
+                    whole[i * fullSize] = record[i];
+                    for (size_t j = 0; j < 5; ++j)
+                        whole[2 * fullSize + i * halfSize + (j ? 2 * j - 1 : 0) * 4] = record[2 + 5 * i + j];
+                }
+                record = whole.data();
+            }
+            transformMacroblock<variant, scaleIndex>(tile, row, column,
+                {record, record + fullSize, record + 2 * fullSize, record + 2 * fullSize + halfSize});
+        }
+    }
+    return true;
+}
+
+template <uint32_t scaleIndex>
+bool decodeThroughPlanes(const TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
+{
+    std::vector<int16_t> plane0(size_t(tile.heightBlocks) * 8 * tile.frameWidth);
+    std::vector<int16_t> plane1(size_t(tile.heightBlocks) * tile.blocksPerRow * 32), plane2 = plane1;
+    TileDecodeJob planeTile = tile;
+    planeTile.plane0 = reinterpret_cast<uint16_t*>(plane0.data());
+    planeTile.plane1 = plane1.data();
+    planeTile.plane2 = plane2.data();
+    if (!PlanarTileDecoders[0][scaleIndex](planeTile, factors, frame)) return false;
+    for (size_t row = 0; row < tile.heightBlocks; ++row) {
+        for (size_t column = 0; column < tile.widthBlocks; ++column) {
+            const int16_t* full = &plane0[row * 8 * tile.frameWidth + column * 128];
+            const size_t half = (row * tile.blocksPerRow + column) * 32;
+            transformMacroblock<0, scaleIndex>(tile, row, column, {full, full + 64, &plane1[half], &plane2[half]});
+        }
+    }
+    return true;
+}
+
+TEST(TileDecoders, CoefficientsGiveTheSamePlanes)
+{
+    const struct {
+        uint32_t variant, scaleIndex;
+        TileDecoder decoder;
+    } cases[] = {{0, 0, decodeThroughRecords<0, 0>}, {0, 1, decodeThroughRecords<0, 1>},
+        {0, 2, decodeThroughRecords<0, 2>}, {0, 3, decodeThroughRecords<0, 3>}, {1, 0, decodeThroughRecords<1, 0>},
+        {1, 1, decodeThroughRecords<1, 1>}, {1, 2, decodeThroughRecords<1, 2>}, {1, 3, decodeThroughRecords<1, 3>},
+        {2, 0, decodeThroughRecords<2, 0>}, {2, 1, decodeThroughRecords<2, 1>}, {2, 2, decodeThroughRecords<2, 2>},
+        {2, 3, decodeThroughRecords<2, 3>}, {3, 1, decodeThroughRecords<3, 1>}, {3, 2, decodeThroughRecords<3, 2>},
+        {3, 3, decodeThroughRecords<3, 3>}, {0, 0, decodeThroughPlanes<0>}, {0, 1, decodeThroughPlanes<1>},
+        {0, 2, decodeThroughPlanes<2>}, {0, 3, decodeThroughPlanes<3>}};
+    for (const auto& [variant, scaleIndex, decoder] : cases) {
+        SCOPED_TRACE(testing::Message() << "variant " << variant << ", scale " << scaleIndex);
+        FrameSettings settings = unevenTiles(variant, 2);
+        settings.ditherLevel = 200;
+        settings.edgeWeights = {0, 16, 0, 16, 0, 16, 0, 16}; // no smoothing
+        Bytes frame = encodeFrame(settings, movingScene(0, 0.05f));
+        ASSERT_TRUE(convertFrame(frame));
+        EXPECT_EQ(decodeFrame(frame, scaleIndex, true, decoder), decodeFrame(frame, scaleIndex));
+    }
+}
+
+// A damaged tile stops cleanly, whatever it holds, and gives the same planes as the plain decoder. The frame ends where
+// its memory does, so that the address sanitizer sees any read behind it.
+TEST(TileDecoders, SurviveDamage)
+{
+    std::vector<Bytes> frames;
+    for (uint32_t variant = 0; variant < 4; ++variant) {
+        FrameSettings settings = unevenTiles(variant, 1);
+        settings.width = 240;
+        settings.columnWidths = {96, 144};
+        settings.height = 120;
+        settings.rowHeight = 48;
+        frames.push_back(encodeFrame(settings, movingScene(0, 0.1f)));
+    }
+    size_t intact = 0, damaged = 0;
+    fuzz(480, [&](std::mt19937& random, uint32_t round) {
+        const auto below = [&](size_t end) { return std::uniform_int_distribution<size_t>(0, end - 1)(random); };
+        Bytes frame = frames[round % 4];
+        switch (below(3)) {
+        case 0: // a few bytes
+            for (size_t i = below(20) + 1, start = below(2) ? frameHeaderSize : 0; i > 0; --i)
+                frame[start + below(frame.size() - start)] = uint8_t(random());
+            break;
+        case 1: { // a range
+            const size_t start = frameHeaderSize + below(frame.size() - frameHeaderSize);
+            const size_t end = std::min(frame.size(), start + below(5000));
+            const int value = int(below(5)) * 85; // zeros, ones, both patterns between or anything
+            for (size_t i = start; i < end; ++i) frame[i] = uint8_t(value == 340 ? random() : value);
+            break;
+        }
+        default: // partitions begin anywhere, and the frame ends early
+            for (size_t i = below(8) + 1; i > 0; --i)
+                put32(frame, 132 + 4 * below(30), uint32_t(below(4) ? below(frame.size()) : random()) & ~7u);
+            frame.resize(frameHeaderSize + below(frame.size() - frameHeaderSize));
+            put32(frame, 4, uint32_t(frame.size()));
+            frame.shrink_to_fit();
+        }
+        if (!convertFrame(frame)) return;
+        for (uint32_t scale = headerOf(frame).scaleOffset(); scale < 4; ++scale) {
+            const FramePlanes planes = decodeFrame(frame, scale);
+            EXPECT_EQ(planes, decodeFrame(frame, scale));
+            Bytes soundWeights = frame; // damaged ones would multiply a difference in rounding
+            reinterpret_cast<ZelkFrameHeader*>(soundWeights.data())->edgeFilterWeights = FrameSettings{}.edgeWeights;
+            const FramePlanes even = decodeFrame(soundWeights, scale, false);
+            const FramePlanes expected = decodeFrame(soundWeights, scale, false, plainTileDecoder(scale));
+            EXPECT_EQ(even.intact, expected.intact);
+            EXPECT_EQ(countApart(even.plane0, expected.plane0, 1), 0u);
+            EXPECT_EQ(countApart(even.plane2, expected.plane2, 1), 0u);
+            ++(even.intact ? intact : damaged);
+        }
+    });
+    EXPECT_GT(intact, 20u);
+    EXPECT_GT(damaged, 100u);
+}
+
+} // namespace
+} // namespace zelk::test

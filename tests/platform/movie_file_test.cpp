@@ -1,0 +1,46 @@
+// The file under every movie.
+
+#include "clip_maker.h"
+#include "platform/movie_file.h"
+#include "temporary_folder.h"
+
+#include <gtest/gtest.h>
+#include <system_error>
+
+namespace CVNQTMovie {
+namespace {
+
+TEST(MovieFile, BlockSizeIsAPowerOfTwoWithinLimits)
+{
+    const uint64_t cases[][3] = {
+        {65536, 4096, 4096}, {256, 256, 512}, {600, 600, 1024}, {2048, 65536, 2048}, {4097, 1 << 20, 4096}};
+    for (const auto& [block, fragment, expected] : cases) EXPECT_EQ(preferredBlockSize(block, fragment), expected);
+}
+
+TEST(MovieFile, TellsErrorsOfTheSystem)
+{
+    const zelk::test::TemporaryFolder folder;
+    const std::string path = folder / "file";
+    MovieFile file;
+    const auto codeOf = [](auto call) {
+        try {
+            call();
+        } catch (const std::system_error& error) {
+            return error.code().value();
+        }
+        return 0;
+    };
+    EXPECT_EQ(codeOf([&] { file.open(path.c_str()); }), ENOENT);
+    EXPECT_EQ(codeOf([&] { createNewFile(file, path.c_str()); }), 0);
+    EXPECT_EQ(codeOf([&] { createNewFile(file, path.c_str()); }), EEXIST);
+    EXPECT_FALSE(file.isOpen());
+    zelk::test::writeFile(path, zelk::test::Bytes(10, 1));
+    file.open(path.c_str());
+    uint8_t byte;
+    EXPECT_EQ(file.readAt(&byte, 1, 1000), 0) << "behind the end";
+    EXPECT_EQ(codeOf([&] { file.readAt(&byte, 1, -1); }), EIO);
+    EXPECT_EQ(codeOf([&] { file.truncate(5); }), EINVAL) << "read-only";
+}
+
+} // namespace
+} // namespace CVNQTMovie
