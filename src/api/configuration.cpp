@@ -1,4 +1,4 @@
-// Settings under one mutex. A caller's object is never called or released while it is held.
+// Settings under one mutex. A caller's object that is replaced is released after it.
 
 #include "api/configuration.h"
 

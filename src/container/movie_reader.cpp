@@ -48,16 +48,8 @@ void ZelkMovieReader::open(
     const std::string& path, ZelkSidecarErrorDelegate* errorDelegate, bool perFrameTimeline, bool noCache)
 {
     clip.path = path;
-    CVNQTMovie::QTMovieReader& movie = parts.emplace_back().movie;
-    movie.open(path.c_str(), noCache);
-    for (uint32_t i = 0; i < movie.tracks().size(); ++i) {
-        try {
-            examineTrack(i);
-        } catch (const std::exception&) {
-            // The clip can do without this track.
-        }
-    }
-    if (clip.videoTimeScale == 0) refuse("Movie does not contain a video track, file corrupt?");
+    parts.emplace_back().movie.open(path.c_str(), noCache);
+    scanTracks();
     openFurtherParts(noCache);
     readCodecExtensions();
     clip.partCount = uint32_t(parts.size());
@@ -82,7 +74,19 @@ void ZelkMovieReader::open(
     sidecarFile.emplace(path, sidecarClip, errorDelegate);
     if (parts.size() == 1) return;
     sidecarFile->refresh();
-    applyMulticardMetadata();
+    validateMulticard();
+}
+
+void ZelkMovieReader::scanTracks()
+{
+    for (uint32_t i = 0; i < parts.front().movie.tracks().size(); ++i) {
+        try {
+            examineTrack(i);
+        } catch (const std::exception&) {
+            // The clip can do without this track.
+        }
+    }
+    if (clip.videoTimeScale == 0) refuse("Movie does not contain a video track, file corrupt?");
 }
 
 void ZelkMovieReader::examineTrack(uint32_t index)
@@ -244,7 +248,7 @@ void ZelkMovieReader::readSensorParams()
 }
 
 // The parts together have a rate and a first timecode that no part has.
-void ZelkMovieReader::applyMulticardMetadata()
+void ZelkMovieReader::validateMulticard()
 {
     const MetadataEntry frameRate = readMovieMetadata(ZelkMetadataKey::FormatFrameRate);
     const MetadataEntry partCount = readMovieMetadata(ZelkMetadataKey::MulticardVolumeCount);

@@ -130,6 +130,7 @@ private:
         uint32_t floatsPerSample;
     };
 
+    void scanTracks();
     void examineTrack(uint32_t index);
     void examineMotionTrack(uint32_t index);
     void openFurtherParts(bool noCache);
@@ -139,7 +140,7 @@ private:
     void findMovieMetadata();
     MetadataEntry readMovieMetadata(ZelkMetadataKey key);
     void readSensorParams();
-    void applyMulticardMetadata();
+    void validateMulticard();
 
     std::span<uint8_t> readWholeSample(const ZelkFrameSample& sample, std::span<uint8_t> buffer);
     std::span<uint8_t> readSampleHead(const ZelkFrameSample& sample);

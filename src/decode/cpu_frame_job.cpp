@@ -49,7 +49,7 @@ bool CpuFrameJob::prepare(uint32_t flags, const FrameJobRequest& frame, Instruct
     return tileDecoder != nullptr;
 }
 
-// The decoded buffer holds the three planes and the filter-control bytes one after the other. Back-ends get
+// The decoded buffer holds the three planes and the aux plane one after the other. Back-ends get
 // coefficients: all of a macroblock in one record, or plane by plane with a macroblock's share in one piece.
 void CpuFrameJob::placePlanes()
 {
@@ -160,20 +160,20 @@ TaskGraph& CpuFrameJob::buildGraph()
         const uint32_t blockRows = geometry.block.plane0.rows;
         for (uint32_t i = 0; i < geometry.tileRows; ++i) {
             const TileSpan& rows = geometry.rows[i];
-            addTasks<&CpuFrameJob::decodeTile>(i * geometry.tileColumns, geometry.tileColumns, rows.first * blockRows,
-                (rows.first + rows.covered) * blockRows);
+            addTasks<&CpuFrameJob::decodeTileTask>(i * geometry.tileColumns, geometry.tileColumns,
+                rows.first * blockRows, (rows.first + rows.covered) * blockRows);
         }
         endStage();
     }
     if ((jobFlags & JobFlagBoundaryFilter) && request->boundaryFilterEnabled && planes[3].data) {
-        addTasks<&CpuFrameJob::filterBoundaries>(0, 1, 0, geometry.planeHeight);
+        addTasks<&CpuFrameJob::filterTileBoundariesTask>(0, 1, 0, geometry.planeHeight);
         endStage();
     }
     if (makesPicture() && reconstruction) {
-        addBands<&CpuFrameJob::reconstructBand>(bandRows);
+        addBands<&CpuFrameJob::reconstructionTask>(bandRows);
         endStage();
     }
-    if (makesPicture()) addBands<&CpuFrameJob::developBand>(outputBandRows(request->anamorphicMode));
+    if (makesPicture()) addBands<&CpuFrameJob::outputKernelTask>(outputBandRows(request->anamorphicMode));
     return graph;
 }
 
@@ -211,7 +211,7 @@ TileDecodeJob CpuFrameJob::buildTileDecodeJob(uint32_t tileColumn, uint32_t tile
     return tile;
 }
 
-void CpuFrameJob::decodeTile(uint32_t tileIndex)
+void CpuFrameJob::decodeTileTask(uint32_t tileIndex)
 {
     const uint32_t tileColumn = tileIndex % geometry.tileColumns, tileRow = tileIndex / geometry.tileColumns;
     TileDecodeJob tile = buildTileDecodeJob(tileColumn, tileRow);
@@ -224,23 +224,23 @@ void CpuFrameJob::decodeTile(uint32_t tileIndex)
     if (readable) tileDecoder(tile, factors, static_cast<const uint8_t*>(request->buffers.bitstream.pointer));
 }
 
-void CpuFrameJob::filterBoundaries(uint32_t)
+void CpuFrameJob::filterTileBoundariesTask(uint32_t)
 {
-    if (auxBits(*header) % 8 != 0) return; // half bytes of codes hold no weights for these edges
+    if (auxBits(*header) % 8 != 0) return; // values of 4 or 12 bits hold no weights for these edges
     filterTileBoundaries(
         {reinterpret_cast<uint16_t*>(planes[0].data), geometry.planeWidth, geometry.block.plane0, planes[3].data,
             auxBytes(*header), geometry.blocksAcross, header->edgeFilterWeights.data()},
         geometry);
 }
 
-void CpuFrameJob::reconstructBand(uint32_t band)
+void CpuFrameJob::reconstructionTask(uint32_t band)
 {
     const uint32_t row = band * bandRows, height = geometry.rectangle.height;
     reconstruction(
         reconstructed, decodedPlanes(), *params, geometry.rectangle.y + row, std::min(bandRows, height - row));
 }
 
-void CpuFrameJob::developBand(uint32_t band)
+void CpuFrameJob::outputKernelTask(uint32_t band)
 {
     const DecodedPlanes decoded = decodedPlanes();
     const uint16_t* plane0 = reconstruction ? reconstructed.plane0 : decoded.plane0;

@@ -60,16 +60,16 @@ private:
     void addBands(uint32_t rows);
     void endStage();
 
-    void decodeTile(uint32_t tile);
-    void filterBoundaries(uint32_t);
-    void reconstructBand(uint32_t band);
-    void developBand(uint32_t band);
+    void decodeTileTask(uint32_t tile);
+    void filterTileBoundariesTask(uint32_t);
+    void reconstructionTask(uint32_t band);
+    void outputKernelTask(uint32_t band);
 
     uint32_t jobFlags;
     const FrameJobRequest* request;
     const ZelkFrameHeader* header;
     TileGeometry geometry;
-    std::array<MacroblockPlane, 4> planes; // the last one holds the filter-control bytes
+    std::array<MacroblockPlane, 4> planes; // the last one is the aux plane
 
     DequantisationBlock factors;
     TileDecoder tileDecoder;

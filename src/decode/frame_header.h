@@ -84,7 +84,8 @@ inline constexpr std::array<std::array<ScaledBlock, 4>, 4> MacroblockScaleTable{
     {{{{6, 24}, {6, 12}}, {{8, 16}, {4, 8}}, {{4, 8}, {2, 4}}, {{2, 4}, {1, 2}}}},
 }};
 
-// Filter-control bits and bytes that a macroblock carries, and whether a decode at this scale keeps them.
+// The aux plane holds a value for each macroblock, whose fields of two bits choose the weights with which its edges are
+// smoothed. The size of that value, and whether a decode at this scale keeps the plane.
 uint32_t auxBits(const ZelkFrameHeader& header);
 uint32_t auxBytes(const ZelkFrameHeader& header);
 bool hasAuxPlane(const ZelkFrameHeader& header, uint32_t scaleIndex);

@@ -28,7 +28,7 @@ struct FrameJobScheduler::State {
 
     AdmittedJob admit();
     void dismiss(Job* job);
-    static void complete(void* finishedJob);
+    static void onFrameJobComplete(void* finishedJob);
 
     JobStepReceiver* dispatcher = nullptr;
     InstructionSetServices* instructionSet = nullptr;
@@ -71,7 +71,7 @@ void FrameJobScheduler::State::dismiss(Job* job)
     jobDone.notify_all();
 }
 
-void FrameJobScheduler::State::complete(void* finishedJob)
+void FrameJobScheduler::State::onFrameJobComplete(void* finishedJob)
 {
     Job* job = static_cast<Job*>(finishedJob);
     State& scheduler = *job->scheduler;
@@ -124,7 +124,7 @@ bool FrameJobScheduler::submitFrameJob(
         }
         if (!job->preparePicture(*job->params, *instructionSet)) return false;
     }
-    state->executor->run(job->buildGraph(), State::complete, job.get());
+    state->executor->run(job->buildGraph(), State::onFrameJobComplete, job.get());
     (void)job.release(); // it dismisses itself, perhaps already has
     return true;
 }

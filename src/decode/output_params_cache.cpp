@@ -22,13 +22,14 @@ bool isSame(const OutputRequest& a, const OutputRequest& b)
 const OutputKernelParams* OutputKernelParamsCache::acquire(
     const ProcessingParameters& processing, const OutputRequest& request)
 {
-    auto slot = std::find_if(slots.begin(), slots.end(), [&](const Slot& candidate) {
+    auto slot = std::find_if(slots.begin(), slots.end(), [&](const OutputKernelParamsSlot& candidate) {
         return candidate.generation == processing.generation && isSame(candidate.request, request);
     });
     if (slot == slots.end()) {
-        slot = std::min_element(slots.begin(), slots.end(), [](const Slot& a, const Slot& b) {
-            return std::pair(a.users != 0, a.lastUse) < std::pair(b.users != 0, b.lastUse);
-        });
+        slot = std::min_element(
+            slots.begin(), slots.end(), [](const OutputKernelParamsSlot& a, const OutputKernelParamsSlot& b) {
+                return std::pair(a.users != 0, a.lastUse) < std::pair(b.users != 0, b.lastUse);
+            });
         slot->generation = 0; // until it is filled
         if (!slot->params) slot->params = std::make_unique<OutputKernelParams>();
         fillOutputKernelParams(*slot->params, processing, request);
@@ -42,8 +43,8 @@ const OutputKernelParams* OutputKernelParamsCache::acquire(
 
 void OutputKernelParamsCache::release(const OutputKernelParams* params)
 {
-    const auto slot = std::find_if(
-        slots.begin(), slots.end(), [&](const Slot& candidate) { return candidate.params.get() == params; });
+    const auto slot = std::find_if(slots.begin(), slots.end(),
+        [&](const OutputKernelParamsSlot& candidate) { return candidate.params.get() == params; });
     if (slot != slots.end()) --slot->users;
 }
 

@@ -19,14 +19,14 @@ public:
     void release(const OutputKernelParams* params);
 
 private:
-    struct Slot {
+    struct OutputKernelParamsSlot {
         uint64_t generation = 0; // of the processing parameters; 0 for a slot without contents
         OutputRequest request{};
         uint64_t lastUse = 0;
         uint32_t users = 0;
         std::unique_ptr<OutputKernelParams> params;
     };
-    std::array<Slot, slotCount> slots;
+    std::array<OutputKernelParamsSlot, slotCount> slots;
     uint64_t uses = 0;
 };
 

@@ -26,14 +26,22 @@ struct Variant {
     bool has(uint32_t options) const { return flags & options; }
 };
 
+// The arguments of an OutputKernel, in their order.
 struct Call {
-    std::byte* output;
-    const OutputKernelParams& params;
-    DecodedPlanes planes;
-    const OutputRect& rect;
+    uint8_t* output;
+    const OutputKernelParams* params;
+    const uint16_t* plane0;
+    const int16_t *plane1, *plane2;
+    const OutputRect* rect;
+    uint16_t planeStride, bandIndex, bandRows;
     const float* lut3dData;
     uint32_t lut3dSize;
-    uint32_t firstRow, endRow, outputRows; // of the band and of the whole picture
+
+    DecodedPlanes planes() const
+    {
+        constexpr int noLimit = 1 << 30;
+        return {plane0, plane1, plane2, planeStride, params->planeRows ? int(params->planeRows) : noLimit};
+    }
 };
 
 template <class Sample>
@@ -64,7 +72,7 @@ void developLinear(const Variant& variant, const OutputKernelParams& params, Pix
 template <class Sample>
 void finish(const Variant& variant, const Call& call, PixelStrip& pixels, const StripPlace& place)
 {
-    const OutputKernelParams& params = call.params;
+    const OutputKernelParams& params = *call.params;
     const bool saturation = variant.has(Flags::Saturation), cube = variant.has(Flags::Post3DLut);
     if constexpr (!isFloat<Sample>) {
         if (!saturation && !cube) {
@@ -78,10 +86,8 @@ void finish(const Variant& variant, const Call& call, PixelStrip& pixels, const 
     const bool interpolates = isFloat<Sample> || (variant.cells && sizeof(Sample) == 2);
     (interpolates ? interpolateCurve : lookUpCurve)(params, pixels);
     if (saturation) {
-        const float range = cube || isFloat<Sample> ? 0x1.2b404ap+0f
-                            : sizeof(Sample) == 2   ? 0x1.2b3f1ep+16f
-                                                    : 0x1.2a150ap+8f;
-        saturate(params.saturationFactor, range, pixels);
+        const float white = cube || isFloat<Sample> ? 1 : std::numeric_limits<Sample>::max();
+        saturate(params.saturationFactor, videoToFullRange * white, pixels);
     }
     if (cube) apply3DLut(call.lut3dData, int(call.lut3dSize), pixels);
     if constexpr (isFloat<Sample>) {
@@ -100,7 +106,7 @@ void develop(const Variant& variant, const Call& call, PixelStrip& pixels, int i
 {
     if (inside < place.count)
         for (auto& values : pixels.values) std::fill(values + inside, values + place.count, values[inside - 1]);
-    developLinear(variant, call.params, pixels);
+    developLinear(variant, *call.params, pixels);
     const int bytes = variant.format.sampleBytes;
     (bytes == 1 ? finish<uint8_t> : bytes == 2 ? finish<uint16_t> : finish<float>)(variant, call, pixels, place);
 }
@@ -108,19 +114,22 @@ void develop(const Variant& variant, const Call& call, PixelStrip& pixels, int i
 // The band's rows of the strip that begins at a column of the picture; returns its width.
 uint32_t convertStrip(const Variant& variant, const Call& call, uint32_t outputColumn)
 {
-    const OutputKernelParams& params = call.params;
-    const DecodedPlanes& planes = call.planes;
-    const uint32_t mode = params.anamorphicMode, width = call.rect.width;
+    const OutputKernelParams& params = *call.params;
+    const DecodedPlanes planes = call.planes();
+    const uint32_t mode = params.anamorphicMode, width = call.rect->width;
+    const uint32_t outputRows = rowGroups[mode].squeeze(call.rect->height),
+                   rows = rowGroups[mode].squeeze(call.bandRows);
+    const uint32_t firstRow = call.bandIndex * rows, endRow = std::min(firstRow + rows, outputRows);
     const bool full = variant.has(Flags::FullResolution), cells = variant.cells && mode == 0;
-    const int top = int(cells ? params.planeRect.y + !full : call.rect.y);
-    const int left = int(cells ? params.planeRect.x + !full : call.rect.x);
+    const int top = int(cells ? params.planeRect.y + !full : call.rect->y);
+    const int left = int(cells ? params.planeRect.x + !full : call.rect->x);
     const int column = std::min(left + int(outputColumn), planes.stride - 1);
     const auto convert = [&](auto&& source) {
         const int count = std::min(source.width(), int(width - outputColumn));
-        for (uint32_t row = call.firstRow; row < call.endRow; ++row) {
-            const size_t rowsBefore = variant.has(Flags::FlipVertical) ? call.outputRows - 1 - row : row;
-            const StripPlace place{
-                call.output, size_t(call.outputRows) * width, rowsBefore * width + outputColumn, count};
+        for (uint32_t row = firstRow; row < endRow; ++row) {
+            const size_t rowsBefore = variant.has(Flags::FlipVertical) ? outputRows - 1 - row : row;
+            const StripPlace place{reinterpret_cast<std::byte*>(call.output), size_t(outputRows) * width,
+                rowsBefore * width + outputColumn, count};
             prefetch(variant.format, place);
             PixelStrip pixels;
             source.load(mode != 0 ? int(row) : std::min(top + int(row), planes.rows - 1), pixels);
@@ -128,39 +137,28 @@ uint32_t convertStrip(const Variant& variant, const Call& call, uint32_t outputC
         }
         return uint32_t(count);
     };
-    if (mode != 0) return convert(SqueezedSource{planes, call.rect, mode, column});
+    if (mode != 0) return convert(SqueezedSource{planes, *call.rect, mode, column});
     if (cells) return convert(CellSource(params, planes, full, column));
     if (full) return convert(RebuiltSource(planes, params.colourSitePhase, params.gradientFloor, column));
     return convert(SampleSource{planes, column});
 }
 
-[[gnu::noinline]] void convertBand(uint8_t* output, const OutputKernelParams* params, const uint16_t* plane0,
-    const int16_t* plane1, const int16_t* plane2, const OutputRect* rect, uint16_t planeStride, uint16_t bandIndex,
-    uint16_t bandRows, const float* lut3dData, uint32_t lut3dSize, bool cells, uint32_t index)
+[[gnu::noinline]] void convertBand(const Call& call, bool cells, uint32_t index)
 {
     const Variant variant{cells, uint32_t(index / outputFormats.size()), outputFormats[index % outputFormats.size()]};
-    const int limit = params->planeRows ? int(params->planeRows) : 1 << 30;
-    const RowGroup& group = rowGroups[params->anamorphicMode];
-    const uint32_t outputRows = group.squeeze(rect->height), rows = group.squeeze(bandRows);
-    const uint32_t firstRow = bandIndex * rows, endRow = std::min(firstRow + rows, outputRows);
-    const Call call{reinterpret_cast<std::byte*>(output), *params, {plane0, plane1, plane2, planeStride, limit}, *rect,
-        lut3dData, lut3dSize, firstRow, endRow, outputRows};
-    for (uint32_t column = 0; column < rect->width;) column += convertStrip(variant, call, column);
+    for (uint32_t column = 0; column < call.rect->width;) column += convertStrip(variant, call, column);
 }
 
-template <bool cells, uint32_t index>
-void outputKernel(uint8_t* output, const OutputKernelParams* params, const uint16_t* plane0, const int16_t* plane1,
-    const int16_t* plane2, const OutputRect* rect, uint16_t planeStride, uint16_t bandIndex, uint16_t bandRows,
-    const float* lut3dData, uint32_t lut3dSize)
+template <bool cells, uint32_t index, class... Arguments>
+void outputKernel(Arguments... arguments)
 {
-    convertBand(output, params, plane0, plane1, plane2, rect, planeStride, bandIndex, bandRows, lut3dData, lut3dSize,
-        cells, index);
+    convertBand({arguments...}, cells, index);
 }
 
 template <bool cells, size_t... index>
 constexpr OutputKernelTable makeTable(std::index_sequence<index...>)
 {
-    return {outputKernel<cells, index>...};
+    return {OutputKernel{outputKernel<cells, index>}...};
 }
 
 constexpr size_t tableSize = std::tuple_size_v<OutputKernelTable>;

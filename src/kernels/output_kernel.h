@@ -45,6 +45,9 @@ struct HighlightPass {
     float partnerRatio;
 };
 
+// For one colour plane of the cell layouts at reduced scale: five groups of four weights, as params.cpp makes them.
+using CellWeightSet = std::array<float, 20>;
+
 // All that kernels and plane reconstruction read of a frame's processing parameters and geometry.
 struct OutputKernelParams {
     uint32_t colourSitePhase;
@@ -71,8 +74,8 @@ struct OutputKernelParams {
     uint32_t colourSubsampleX;
     uint32_t colourSubsampleY;
     uint32_t planeRows; // rows of plane 0; 0: no limit is known
-    std::array<float, 20> cellWeightsA;
-    std::array<float, 20> cellWeightsB;
+    CellWeightSet cellWeightsA;
+    CellWeightSet cellWeightsB;
     float highlightScale;
     float highlightOffset;
     uint32_t highlightLowChannel;

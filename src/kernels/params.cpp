@@ -32,9 +32,9 @@ void setGroup(float* weights, double left, double upper)
 
 // A colour sample stands dx samples left of and dy samples above the middle of its cell. For each pixel of a quad the
 // weights of the four cells around it; then those of a cell's four samples at the colour sample's place.
-std::array<float, 20> cellWeights(double dx, double dy)
+CellWeightSet cellWeights(double dx, double dy)
 {
-    std::array<float, 20> weights;
+    CellWeightSet weights;
     for (int row = 0; row < 2; ++row)
         for (int column = 0; column < 2; ++column)
             setGroup(&weights[8 * row + 4 * column], 1 - (0.5 + column + dx) / 2, 1 - (0.5 + row + dy) / 2);
@@ -55,8 +55,9 @@ void setCellWeights(OutputKernelParams& params, uint32_t layoutVariant, uint32_t
 void setHighlightRecovery(OutputKernelParams& params, const ProcessingParameters& processing)
 {
     const float clip = float(int32_t(processing.clipLevel));
-    params.highlightScale = 0x1.3ffffcp+3f / clip;
-    params.highlightOffset = (clip * -0x1.ccccccp-1f) / (clip * 0x1.9999ap-4f);
+    constexpr float start = 0.9f, length = 1 - start; // of the ramp up to the clip level, as shares of it
+    params.highlightScale = 1 / length / clip;
+    params.highlightOffset = (clip * -start) / (clip * length);
     const auto& gains = processing.whiteBalanceGains;
     const auto ratioToGreen = [&](float gain) { return gains[1] / (gain > 0.001f ? gain : 0.001f); };
     const float ratios[]{ratioToGreen(gains[0]), 1, ratioToGreen(gains[2])};
@@ -109,7 +110,7 @@ void fillOutputKernelParams(
     params.curveColourOffset = processing.curveValueAtThreshold;
     params.inputBias = processing.isoCurveValue;
     params.gradientFloor = float(processing.reconstructionLevel);
-    params.saturationFactor = std::fma(-processing.saturation, 0x1.555556p-2f, 0x1.555556p-2f);
+    params.saturationFactor = std::fma(-processing.saturation, 1.0f / 3, 1.0f / 3);
     params.lutShift = processing.headroomShift;
     params.lutScale = processing.headroomScale;
     params.inputLevel0 = float(processing.inputBlackLevel);

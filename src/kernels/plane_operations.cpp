@@ -84,21 +84,21 @@ void applyColourMatrix(const OutputKernelParams& params, uint32_t width, uint32_
 }
 
 uint16_t* blockBoundaryFilter(uint16_t* plane, uint32_t firstRow, uint32_t endRow, uint32_t firstColumn,
-    uint32_t endColumn, uint32_t stride, const uint8_t* edgeCodes, const uint8_t* edgeWeights)
+    uint32_t endColumn, uint32_t stride, const uint8_t* auxPlane, const uint8_t* edgeWeights)
 {
     uint16_t* end = plane;
     if (firstColumn >= endColumn) return end;
     for (uint32_t row = firstRow; row < endRow; row += 8) {
         for (uint32_t column = firstColumn; column < endColumn; column += 16) {
-            const uint8_t code = edgeCodes[size_t(row / 8) * (stride / 16) + column / 16];
+            const uint8_t aux = auxPlane[size_t(row / 8) * (stride / 16) + column / 16];
             uint16_t* samples = plane + size_t(row) * stride + column;
             for (uint32_t i = 0; i < 16; ++i, ++samples) {
-                const uint8_t* weights = edgeWeights + 2 * (i < 8 ? code >> 6 : code >> 2 & 3);
+                const uint8_t* weights = edgeWeights + 2 * (i < 8 ? aux >> 6 : aux >> 2 & 3);
                 const uint32_t neighbour = weights[0], centre = weights[1];
                 const uint32_t before = *(samples - stride), after = *samples;
                 const uint16_t above = neighbour * (*(samples - 2 * size_t(stride)) + after) + centre * before;
                 const uint16_t below = neighbour * (before + samples[stride]) + centre * after;
-                // Only the middle four of eight samples are scaled back; callers know the operation like this.
+                // Only the middle four of eight samples are scaled back. The frame job never calls this.
                 const bool scaled = i % 8 >= 2 && i % 8 < 6;
                 *(samples - stride) = scaled ? above >> 4 : above;
                 *samples = scaled ? below >> 4 : below;

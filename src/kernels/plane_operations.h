@@ -23,6 +23,6 @@ void applyColourMatrix(const OutputKernelParams& params, uint32_t width, uint32_
     float* const outputs[3]);
 
 uint16_t* blockBoundaryFilter(uint16_t* plane, uint32_t firstRow, uint32_t endRow, uint32_t firstColumn,
-    uint32_t endColumn, uint32_t stride, const uint8_t* edgeCodes, const uint8_t* edgeWeights);
+    uint32_t endColumn, uint32_t stride, const uint8_t* auxPlane, const uint8_t* edgeWeights);
 
 } // namespace zelk

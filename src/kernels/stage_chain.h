@@ -48,7 +48,7 @@ inline void rollOffChroma(const OutputKernelParams& params, PixelStrip& pixels)
 template <bool fusedRed>
 void rebuildCellChannels(PixelStrip& pixels)
 {
-    constexpr float more = 0x1.555556p+0f, less = -0x1.555556p-1f; // 4/3 and -2/3
+    constexpr float more = 4.0f / 3, less = -2.0f / 3;
     const Range linear(0, 65535);
     auto& [red, green, blue] = pixels.values;
     for (int i = 0; i < stripLength; ++i) {
@@ -110,7 +110,7 @@ inline void applyCompressingMatrix(const OutputKernelParams& params, float highe
         blues[i] = blue;
     });
     const auto [weightScale, weightOffset, slope, intercept, amount, knee] = params.gamutParams;
-    const float black = params.inputLevel1, smallestSum = hidden(0x1.a36e2ep-14f);
+    const float black = params.inputLevel1, smallestSum = hidden(0.0001f);
     const Range unit(0, 1);
     auto& channels = pixels.values;
     for (int i = 0; i < stripLength; ++i) {
@@ -179,7 +179,10 @@ inline void interpolateCurve(const OutputKernelParams& params, PixelStrip& pixel
     }
 }
 
-// Saturation, and from video range to full range.
+// Stretches the 876 levels of video range to all 1024.
+constexpr float videoToFullRange = 1024.0f / 876;
+
+// Saturation, and from video range to full range: `range` is videoToFullRange times the value of white.
 inline void saturate(float factor, float range, PixelStrip& pixels)
 {
     auto& [red, green, blue] = pixels.values;
@@ -197,7 +200,7 @@ inline void apply3DLut(const float* lut, int size, PixelStrip& pixels)
 {
     const float scale = float(size) - 1;
     const int blueStep = size > 1 ? 3 : 0, greenStep = blueStep * size, redStep = greenStep * size;
-    const Range inside(0, 0x1.fff2e4p-1f);
+    const Range inside(0, 0.9999f); // so that a step up each axis stays in the cube
     auto& [reds, greens, blues] = pixels.values;
     int places[4][stripLength];
     float weights[4][stripLength];

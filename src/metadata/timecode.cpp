@@ -26,6 +26,19 @@ uint64_t countFrames(const Timecode& timecode, uint32_t rate, uint32_t skipped)
     return (minutes * 60 + timecode.seconds) * rate + timecode.frames - skipped * (minutes - minutes / 10);
 }
 
+Timecode frameToTimecode(uint64_t frame, uint32_t rate, bool dropFrame)
+{
+    if (rate == 0) return {}; // a damaged clip may have none
+    if (const uint64_t skipped = skippedNumbers(rate, dropFrame)) {
+        const uint64_t perMinute = rate * 60 - skipped;
+        const uint64_t perTenMinutes = rate * 600 - 9 * skipped;
+        const uint64_t rest = frame % perTenMinutes;
+        frame += 9 * skipped * (frame / perTenMinutes) + skipped * ((std::max(rest, skipped) - skipped) / perMinute);
+    }
+    const uint64_t seconds = frame / rate;
+    return {seconds / 3600 % 24, seconds / 60 % 60, seconds % 60, frame % rate};
+}
+
 } // namespace
 
 uint64_t framesPerDay(uint32_t rate, bool dropFrame)
@@ -35,18 +48,10 @@ uint64_t framesPerDay(uint32_t rate, bool dropFrame)
 
 std::string frameToTimecodeText(uint64_t frame, uint32_t rate, bool dropFrame)
 {
-    if (const uint64_t skipped = skippedNumbers(rate, dropFrame)) {
-        const uint64_t perMinute = rate * 60 - skipped;
-        const uint64_t perTenMinutes = rate * 600 - 9 * skipped;
-        const uint64_t rest = frame % perTenMinutes;
-        frame += 9 * skipped * (frame / perTenMinutes) + skipped * ((std::max(rest, skipped) - skipped) / perMinute);
-    }
-    const uint64_t seconds = rate == 0 ? 0 : frame / rate; // a damaged clip may have no rate
-    const uint64_t frames = rate == 0 ? 0 : frame % rate;
-
+    const auto [hours, minutes, seconds, frames] = frameToTimecode(frame, rate, dropFrame);
     std::array<char, 32> text;
-    const int length = std::snprintf(text.data(), text.size(), "%02u:%02u:%02u%c%02u", unsigned(seconds / 3600 % 24),
-        unsigned(seconds / 60 % 60), unsigned(seconds % 60), dropFrame ? ';' : ':', unsigned(frames));
+    const int length = std::snprintf(text.data(), text.size(), "%02u:%02u:%02u%c%02u", unsigned(hours),
+        unsigned(minutes), unsigned(seconds), dropFrame ? ';' : ':', unsigned(frames));
     return {text.data(), size_t(length)};
 }
 

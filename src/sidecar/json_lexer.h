@@ -27,6 +27,12 @@ enum class JsonToken : char {
     Comma = ','
 };
 
+// The tokens that are their own character.
+constexpr bool isPunctuation(JsonToken token)
+{
+    return std::string_view("{}[]:,").find(char(token)) != std::string_view::npos;
+}
+
 // What a backslash and a letter stand for.
 constexpr std::string_view jsonEscapeLetters = "bfnrt", jsonEscapedCharacters = "\b\f\n\r\t";
 

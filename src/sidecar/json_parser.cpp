@@ -31,7 +31,7 @@ JsonToken JsonParser::next()
             } else if (token == JsonToken::StartArray) {
                 openLevels += ']';
                 expected = Expected::ValueOrEnd;
-            } else if (token > JsonToken::SkippedString) { // some other punctuation mark
+            } else if (isPunctuation(token)) {
                 return JsonToken::Error;
             }
             if (token != JsonToken::Boolean) return token;

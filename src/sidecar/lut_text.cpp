@@ -22,7 +22,7 @@ bool isLetter(char c)
 
 // Characters that begin no number are passed over, and so is what follows a number up to the next blank. The words
 // for infinity and NaN are numbers, but not inside other words.
-bool readTriplet(std::string_view line, Triplet& triplet)
+bool readNumberLine(std::string_view line, Triplet& triplet)
 {
     size_t count = 0;
     for (size_t start = 0; (start = line.find_first_of("0123456789-.einIN", start)) != line.npos;) {
@@ -61,7 +61,7 @@ void appendTriplet(std::string& text, const float* triplet, int decimals)
     }
 }
 
-std::string readLutTriplets(std::streambuf& input, uint64_t size)
+std::string readLutTripletLines(std::streambuf& input, uint64_t size)
 {
     std::istream stream(&input);
     stream.exceptions(std::ios::badbit);
@@ -72,7 +72,7 @@ std::string readLutTriplets(std::streambuf& input, uint64_t size)
         if (isLast || !std::getline(stream, line)) return {};
         const size_t quote = line.find('"');
         isLast = quote != line.npos;
-        if (!readTriplet(std::string_view(line).substr(0, quote), lines.emplace_back())) return {};
+        if (!readNumberLine(std::string_view(line).substr(0, quote), lines.emplace_back())) return {};
     }
 
     std::string bytes(lines.size() * sizeof(Triplet), '\0');

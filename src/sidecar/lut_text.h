@@ -24,6 +24,6 @@ void appendTriplet(std::string& text, const float* triplet, int decimals);
 
 // The bytes of the triplets in memory, from lines that end at a quote or with the input. Empty unless there are
 // size^3 lines of three numbers. What the input throws passes through.
-std::string readLutTriplets(std::streambuf& input, uint64_t size);
+std::string readLutTripletLines(std::streambuf& input, uint64_t size);
 
 } // namespace zelk

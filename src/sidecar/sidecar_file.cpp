@@ -120,7 +120,7 @@ const MetadataEntry* ZelkSidecarFile::getClipValue(ZelkMetadataKey key) const
     return entry == cache.clipValues.end() || entry->second.isNull ? nullptr : &entry->second;
 }
 
-const MetadataEntry* ZelkSidecarFile::entryInForce(uint64_t frame, ZelkMetadataPerFrameKey key) const
+const MetadataEntry* ZelkSidecarFile::findPerFrameEntry(uint64_t frame, ZelkMetadataPerFrameKey key) const
 {
     const auto timeline = cache.perFrameTimelines.find(key);
     if (timeline == cache.perFrameTimelines.end()) return nullptr;
@@ -130,7 +130,7 @@ const MetadataEntry* ZelkSidecarFile::entryInForce(uint64_t frame, ZelkMetadataP
 
 const MetadataEntry* ZelkSidecarFile::getPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key) const
 {
-    const MetadataEntry* entry = entryInForce(frame, key);
+    const MetadataEntry* entry = findPerFrameEntry(frame, key);
     return entry && !entry->isNull ? entry : nullptr;
 }
 
@@ -146,7 +146,7 @@ bool ZelkSidecarFile::setPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey k
 {
     const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(key);
     if (clip.perFrameTimeline) {
-        const MetadataEntry* current = entryInForce(frame, key);
+        const MetadataEntry* current = findPerFrameEntry(frame, key);
         if (current && *current == entry) return true;
     } else {
         frame = 0;

@@ -60,7 +60,7 @@ public:
     bool setPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry);
 
 private:
-    const MetadataEntry* entryInForce(uint64_t frame, ZelkMetadataPerFrameKey key) const;
+    const MetadataEntry* findPerFrameEntry(uint64_t frame, ZelkMetadataPerFrameKey key) const;
 
     std::string path;
     ZelkSidecarClip clip;

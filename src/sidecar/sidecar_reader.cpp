@@ -296,12 +296,12 @@ bool ZelkSidecarReader::fail(std::string_view message)
 
 bool ZelkSidecarReader::refuse(JsonToken token)
 {
-    if (token > JsonToken::SkippedString) return fail(std::string(1, char(token)));
+    if (isPunctuation(token)) return fail(std::string(1, char(token)));
     return fail(token == JsonToken::Null ? "null" : lexer.text());
 }
 
 // Without its numbers, or memory for them, nothing of the LUT is kept; the other values are.
-void loadLut(std::streambuf& input, uint64_t offset, ZelkSidecarCache& cache)
+void loadSidecarLut(std::streambuf& input, uint64_t offset, ZelkSidecarCache& cache)
 {
     using Key = ZelkMetadataKey;
     const auto size = cache.clipValues.find(Key::Post3DLutSidecarSize);
@@ -309,7 +309,7 @@ void loadLut(std::streambuf& input, uint64_t offset, ZelkSidecarCache& cache)
     if (offset != 0 && size != cache.clipValues.end()) {
         input.pubseekpos(std::streamoff(offset));
         try {
-            triplets = readLutTriplets(input, size->second.as<uint16_t>());
+            triplets = readLutTripletLines(input, size->second.as<uint16_t>());
         } catch (const std::bad_alloc&) {
         }
     }
@@ -330,7 +330,7 @@ ZelkSidecarReadStatus readSidecar(std::streambuf& input, std::string_view path, 
     ZelkSidecarReader reader(input, path, clip, errorDelegate, cache);
     try {
         const ZelkSidecarReadStatus status = reader.parse();
-        if (status == ZelkSidecarReadStatus::Success) loadLut(input, reader.lutOffset(), cache);
+        if (status == ZelkSidecarReadStatus::Success) loadSidecarLut(input, reader.lutOffset(), cache);
         return status;
     } catch (const std::system_error&) {
         if (errorDelegate) errorDelegate->reportError(path, 0, "READ FAILURE");

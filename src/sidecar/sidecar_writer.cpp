@@ -34,7 +34,7 @@ void appendText(std::string& text, std::string_view value)
     text += '"';
 }
 
-void appendValue(std::string& text, ZelkMetadataType type, const MetadataEntry& entry)
+void formatValue(std::string& text, ZelkMetadataType type, const MetadataEntry& entry)
 {
     using enum ZelkMetadataType;
     if (entry.isNull) {
@@ -68,7 +68,7 @@ void appendValue(std::string& text, ZelkMetadataType type, const MetadataEntry& 
     }
 }
 
-void appendLut(std::string& text, const ZelkSidecarCache& cache, const std::string& triplets)
+void writeLutData(std::string& text, const ZelkSidecarCache& cache, const std::string& triplets)
 {
     const auto entry = cache.clipValues.find(ZelkMetadataKey::Post3DLutSidecarSize);
     const uint64_t size = entry == cache.clipValues.end() ? 0 : entry->second.as<uint16_t>();
@@ -98,7 +98,7 @@ void appendTimeline(
         if (last && *last == entry) continue;
         text += last ? ",\n\t\t\"" : "{\n\t\t\"";
         text += frameToTimecodeText(clip.startFrame + frame, clip.timecodeRate, clip.dropFrame) + "\": ";
-        appendValue(text, type, entry);
+        formatValue(text, type, entry);
         last = &entry;
     }
     text += "\n\t}";
@@ -119,9 +119,9 @@ std::string writeSidecar(const ZelkSidecarCache& cache, const ZelkSidecarClip& c
         const ZelkMetadataKeyInfo& info = clipMetadataKeyInfo(key);
         beginMember(info.name);
         if (info.valueType == ZelkMetadataType::Blob)
-            appendLut(text, cache, entry.data);
+            writeLutData(text, cache, entry.data);
         else
-            appendValue(text, info.valueType, entry);
+            formatValue(text, info.valueType, entry);
     }
     // Without a rate, frames have no names.
     if (clip.timecodeRate != 0) {

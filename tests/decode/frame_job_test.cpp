@@ -94,8 +94,8 @@ struct Job {
             samples = uint32_t(header.width) * header.height + blocks * 64;
         else if (!(settings.jobFlags & (JobFlagAuxPlane | JobFlagProcess)))
             samples = blocks * InterleavedBlockSamples[header.layoutVariant][geometry.scaleIndex];
-        const uint32_t codes = hasAuxPlane(header, geometry.scaleIndex) ? blocks * auxBytes(header) : 0;
-        allocate(request.buffers.decodedBuffer, decoded, samples * sizeof(uint16_t) + codes);
+        const uint32_t auxSize = hasAuxPlane(header, geometry.scaleIndex) ? blocks * auxBytes(header) : 0;
+        allocate(request.buffers.decodedBuffer, decoded, samples * sizeof(uint16_t) + auxSize);
         if (settings.jobFlags & JobFlagProcess) {
             width = crop.width * block.plane0.columns / stored.columns;
             allocate(
@@ -265,7 +265,7 @@ TEST(FrameJob, JoinsTheTilesOfEveryLayout)
                     if (hasAuxPlane(frame.header, scaleIndex) && auxBits(frame.header) % 8 == 0) {
                         const auto geometry = computeTileGeometry(frame.header, scaleIndex, job.crop);
                         filterTileBoundaries(
-                            {planes.plane0.data(), planes.width, geometry->block.plane0, planes.codes.data(),
+                            {planes.plane0.data(), planes.width, geometry->block.plane0, planes.auxPlane.data(),
                                 auxBytes(frame.header), geometry->blocksAcross, frame.header.edgeFilterWeights.data()},
                             *geometry);
                     }
@@ -277,7 +277,7 @@ TEST(FrameJob, JoinsTheTilesOfEveryLayout)
                     append(planes.plane0);
                     append(planes.plane1);
                     append(planes.plane2);
-                    append(planes.codes);
+                    append(planes.auxPlane);
                     EXPECT_EQ(scheduler.run(frame, settings).planes, expected)
                         << "variant " << variant << ", code " << int(controlCode) << ", scale " << scale;
                 }

@@ -27,12 +27,12 @@ FramePlanes decodeFrame(const Bytes& frame, uint32_t scaleIndex, bool dither, Ti
     planes.plane1.resize(size_t(planes.chromaWidth) * geometry->blocksDown * chroma.rows);
     planes.plane2.resize(planes.plane1.size());
     if (hasAuxPlane(header, scaleIndex))
-        planes.codes.resize(size_t(geometry->blocksAcross) * geometry->blocksDown * auxBytes(header));
+        planes.auxPlane.resize(size_t(geometry->blocksAcross) * geometry->blocksDown * auxBytes(header));
 
     DequantisationBlock factors;
     buildDequantTables(factors, scaleIndex, header);
     fillDitherAmplitudes(factors, header, dither);
-    if (!decoder) decoder = AuxPlaneTileDecoders[header.layoutVariant][scaleIndex][auxBytes(header)];
+    if (!decoder) decoder = AuxPlaneTileDecoders[header.layoutVariant][scaleIndex];
 
     planes.intact = true;
     for (uint32_t column = 0; column < geometry->tileColumns; ++column) {
@@ -44,9 +44,9 @@ FramePlanes decodeFrame(const Bytes& frame, uint32_t scaleIndex, bool dither, Ti
                 planes.plane0.data() + rows.first * plane0.rows * planes.width + columns.first * plane0.columns;
             tile.plane1 = planes.plane1.data() + firstChroma;
             tile.plane2 = planes.plane2.data() + firstChroma;
-            if (!planes.codes.empty())
+            if (!planes.auxPlane.empty())
                 tile.auxPlane =
-                    planes.codes.data() + (rows.first * geometry->blocksAcross + columns.first) * auxBytes(header);
+                    planes.auxPlane.data() + (rows.first * geometry->blocksAcross + columns.first) * auxBytes(header);
             tile.header = &header;
             tile.ditherState[0] = header.ditherSeed[0];
             tile.ditherState[1] = header.ditherSeed[1] ^ (column * 32 + row) * 0x0001000100010001;

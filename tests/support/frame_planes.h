@@ -15,7 +15,7 @@ struct FramePlanes {
     uint32_t width = 0, chromaWidth = 0;
     std::vector<uint16_t> plane0;
     std::vector<int16_t> plane1, plane2;
-    Bytes codes;
+    Bytes auxPlane;
     bool intact = false; // no tile ran out of data
 
     bool operator==(const FramePlanes&) const = default;

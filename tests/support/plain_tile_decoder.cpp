@@ -195,14 +195,14 @@ bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, c
             full.transform(right, plane0 + scaled.plane0.columns / 2, tile.plane0Stride, 2048);
             half.transform(blue, tile.plane1 + chroma, tile.chromaStride, 0);
             half.transform(red, tile.plane2 + chroma, tile.chromaStride, 0);
-            const uint32_t codes = tile.auxBits ? partitions[0].peek(tile.auxBits) : 0;
+            const uint32_t aux = tile.auxBits ? partitions[0].peek(tile.auxBits) : 0;
             partitions[0].skip(tile.auxBits);
             for (uint32_t i = 0; tile.auxPlane && i < tile.auxBytes; ++i)
-                tile.auxPlane[(row * tile.blocksPerRow + column) * tile.auxBytes + i] = uint8_t(codes >> (8 * i));
+                tile.auxPlane[(row * tile.blocksPerRow + column) * tile.auxBytes + i] = uint8_t(aux >> (8 * i));
         }
     }
     if (tile.widthBlocks == 0 || scaleIndex > 1 || (scaleIndex == 1 && variant < 2)) return true;
-    const BlockEdgePlane edges{tile.plane0, tile.plane0Stride, scaled.plane0, tile.auxPlane,
+    const BlockEdgeFilterParams edges{tile.plane0, tile.plane0Stride, scaled.plane0, tile.auxPlane,
         tile.auxPlane ? tile.auxBytes : 0u, tile.blocksPerRow, tile.header->edgeFilterWeights.data()};
     for (uint32_t row = 1; row < tile.heightBlocks; ++row) smoothTopEdges(edges, row, 0, tile.widthBlocks);
     for (uint32_t row = 1; row + 1 < tile.heightBlocks; ++row)

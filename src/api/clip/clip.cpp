@@ -24,8 +24,13 @@ namespace {
 
 using Key = ZelkMetadataKey;
 
-// One bit for each camera model whose clips can be developed.
-constexpr uint64_t supportedCameraModels = 0x5F3FFF7FFFA;
+// Whether the clips of a camera model can be developed.
+bool isSupportedCameraModel(uint32_t model)
+{
+    constexpr std::array<uint32_t, 6> refused = {0, 2, 19, 34, 35, 41};
+    constexpr uint32_t last = 42;
+    return model <= last && std::ranges::count(refused, model) == 0;
+}
 
 struct LutKeys {
     Key name, title, size, data;
@@ -73,7 +78,7 @@ ZelkClip::ZelkClip(ZelkCodec& codec, std::string path, IZelkAnamorphicOverride* 
 {
     const auto overridden = overriddenAnamorphicMode(anamorphic);
     reader.open(path, this, codec.configuration().perFrameTimelineFlag());
-    if (!(supportedCameraModels >> info().calibration.table->modelId & 1)) {
+    if (!isSupportedCameraModel(info().calibration.table->modelId)) {
         throw std::runtime_error("Invalid camera.");
     }
     if (source) {
@@ -195,10 +200,10 @@ ZelkFrameHeader ZelkClip::firstFrameHeader()
     return header;
 }
 
-const std::vector<Resolution>& ZelkClip::resolutionList()
+const std::vector<Resolution>& ZelkClip::buildResolutionList()
 {
     if (resolutions.empty()) {
-        const ClipProcessingBlock& settings = filledBlock();
+        const ClipProcessingBlock& settings = initProcessingBlock();
         resolutions = resolutionsOf(firstFrameHeader(), settings.cropRect, settings.anamorphicMode);
     }
     return resolutions;
@@ -208,7 +213,7 @@ HRESULT ZelkClip::GetResolutionCount(uint32_t* count)
 {
     if (!count) return E_POINTER;
     return withReader([&] {
-        *count = uint32_t(resolutionList().size());
+        *count = uint32_t(buildResolutionList().size());
         return S_OK;
     });
 }
@@ -216,7 +221,7 @@ HRESULT ZelkClip::GetResolutionCount(uint32_t* count)
 HRESULT ZelkClip::GetResolution(uint32_t index, uint32_t* width, uint32_t* height)
 {
     return withReader([&] {
-        const auto& list = resolutionList();
+        const auto& list = buildResolutionList();
         const Resolution& resolution = list[std::min<size_t>(index, list.size() - 1)];
         if (width) *width = resolution.width;
         if (height) *height = resolution.height;
@@ -235,7 +240,7 @@ HRESULT ZelkClip::GetClosestScaleForResolution(
 {
     if (!scale) return E_POINTER;
     return withReader([&] {
-        const auto& list = resolutionList();
+        const auto& list = buildResolutionList();
         const auto fits = [&](const Resolution& size) { return size.width <= width && size.height <= height; };
         const auto found = std::find_if(list.begin(), list.end(), fits);
         const uint32_t index = found == list.end() ? 3 : uint32_t(found - list.begin());
@@ -287,7 +292,7 @@ HRESULT ZelkClip::writeClipAttribute(Key key, const VARIANT* value)
     MetadataEntry entry;
     if (value) {
         HRESULT result = variantToMetadataValue(clipMetadataKeyInfo(key).valueType, *value, entry);
-        if (result == S_OK) result = checkClipAttribute(key, entry);
+        if (result == S_OK) result = validateClipAttribute(key, entry);
         if (result != S_OK) return result;
     }
     if (!reader.sidecar().setClipValue(key, std::move(entry))) return E_FAIL;
@@ -299,7 +304,7 @@ HRESULT ZelkClip::writeClipAttribute(Key key, const VARIANT* value)
 }
 
 // What a caller learns as an invalid argument. The rest is up to the sidecar, whose refusal is a failure.
-HRESULT ZelkClip::checkClipAttribute(Key key, const MetadataEntry& entry)
+HRESULT ZelkClip::validateClipAttribute(Key key, const MetadataEntry& entry)
 {
     switch (key) {
     case Key::ToneCurveContrast:
@@ -359,10 +364,10 @@ HRESULT ZelkClip::ReloadSidecarFile()
 ClipProcessingBlock ZelkClip::processingBlock()
 {
     const Session session(*this);
-    return filledBlock();
+    return initProcessingBlock();
 }
 
-const ClipProcessingBlock& ZelkClip::filledBlock()
+const ClipProcessingBlock& ZelkClip::initProcessingBlock()
 {
     if (!blockIsValid) fillBlock();
     return block;

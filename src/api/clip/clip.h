@@ -126,12 +126,12 @@ private:
     }
 
     // These expect the mutex to be held.
-    const ClipProcessingBlock& filledBlock();
+    const ClipProcessingBlock& initProcessingBlock();
     void fillBlock();
     Ref<ZelkPost3DLut> makePost3DLut(LutMode source); // embedded or sidecar
     HRESULT writeClipAttribute(ZelkMetadataKey key, const VARIANT* value);
-    HRESULT checkClipAttribute(ZelkMetadataKey key, const MetadataEntry& entry);
-    const std::vector<Resolution>& resolutionList();
+    HRESULT validateClipAttribute(ZelkMetadataKey key, const MetadataEntry& entry);
+    const std::vector<Resolution>& buildResolutionList();
     ZelkFrameHeader firstFrameHeader();
 
     const Ref<ZelkCodec> owner;

@@ -103,7 +103,7 @@ void* ZelkResourceManager::takeCached(const Kind& kind, uint32_t size)
     return resource;
 }
 
-void ZelkResourceManager::trackInUse(const Entry& entry)
+void ZelkResourceManager::trackInUse(const ResourceCacheEntry& entry)
 {
     const std::lock_guard lock(mutex);
     if (inUse.size() == trackedResources) return;
@@ -121,7 +121,7 @@ bool ZelkResourceManager::evictOldest()
 
 void ZelkResourceManager::destroyOldest()
 {
-    const Entry entry = released.front();
+    const ResourceCacheEntry entry = released.front();
     released.erase(released.begin());
     if (entry.kind.type == ZelkResourceTypeHost) {
         alignedFree(entry.resource);
@@ -136,7 +136,7 @@ HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, 
     if (!accepts(type)) return E_INVALIDARG;
     {
         const std::lock_guard lock(mutex);
-        const auto found = std::ranges::find_if(inUse, [&](const Entry& entry) {
+        const auto found = std::ranges::find_if(inUse, [&](const ResourceCacheEntry& entry) {
             return entry.resource == resource && entry.kind == Kind{context, commandQueue, type, entry.kind.usage};
         });
         if (found != inUse.end()) {
@@ -147,7 +147,7 @@ HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, 
         }
         // Released twice, or with other handles than it was made with.
         for (const auto* list : {&inUse, &released}) {
-            if (std::ranges::count(*list, resource, &Entry::resource)) return E_INVALIDARG;
+            if (std::ranges::count(*list, resource, &ResourceCacheEntry::resource)) return E_INVALIDARG;
         }
     }
     if (type == ZelkResourceTypeHost) {

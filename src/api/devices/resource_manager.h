@@ -40,7 +40,7 @@ private:
         ZelkResourceUsage usage;
         bool operator==(const Kind&) const = default;
     };
-    struct Entry {
+    struct ResourceCacheEntry {
         Kind kind;
         void* resource;
         uint32_t size; // as asked for
@@ -50,7 +50,7 @@ private:
     ~ZelkResourceManager() override;
     void* allocate(const Kind& kind, uint32_t size);
     void* takeCached(const Kind& kind, uint32_t size);
-    void trackInUse(const Entry& entry);
+    void trackInUse(const ResourceCacheEntry& entry);
     bool evictOldest();
     void destroyOldest(); // under the mutex
     bool accepts(ZelkResourceType type) const { return type == ZelkResourceTypeHost || type == pipelineType; }
@@ -60,8 +60,9 @@ private:
     const Ref<IZelkFactory> factory;
     const Ref<IZelkPipelineDevice> device;
     std::mutex mutex;
-    std::vector<Entry> inUse; // both in the order of their last move, and together never more than the pool
-    std::vector<Entry> released;
+    std::vector<ResourceCacheEntry>
+        inUse; // both in the order of their last move, and together never more than the pool
+    std::vector<ResourceCacheEntry> released;
 };
 
 } // namespace zelk

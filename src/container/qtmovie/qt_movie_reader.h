@@ -78,7 +78,8 @@ private:
 };
 
 // One thread at a time: every look-up moves cursors and the cache. What a damaged file can't answer throws
-// std::invalid_argument and leaves the reader usable; a track that doesn't exist throws std::out_of_range.
+// std::invalid_argument and leaves the reader usable. For a track that doesn't exist, the operations that answer
+// an optional answer nothing and the others throw std::out_of_range.
 class QTMovieReader {
 public:
     QTMovieReader() = default;

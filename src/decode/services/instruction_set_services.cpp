@@ -30,8 +30,7 @@ public:
     {
         if (jobFlags & JobFlagCoefficientPlanes) return PlanarTileDecoders[header.layoutVariant][scaleIndex];
         if (!(jobFlags & JobFlagAuxPlane)) return InterleavedTileDecoders[header.layoutVariant][scaleIndex];
-        const auto& byAuxBytes = AuxPlaneTileDecoders[header.layoutVariant][scaleIndex];
-        return auxBytes(header) < byAuxBytes.size() ? byAuxBytes[auxBytes(header)] : nullptr;
+        return auxBytes(header) <= maxAuxBytes ? AuxPlaneTileDecoders[header.layoutVariant][scaleIndex] : nullptr;
     }
 
     OutputKernel selectOutputKernel(uint32_t layoutVariant, ZelkResourceFormat resourceFormat, uint32_t scaleIndex,

@@ -15,7 +15,7 @@ struct FrameJobRequest;
 
 // Smooths the upper edge of every 16 x 8 block of a rectangle, given in samples.
 using BlockBoundaryFilter = uint16_t* (*)(uint16_t* plane, uint32_t firstRow, uint32_t endRow, uint32_t firstColumn,
-    uint32_t endColumn, uint32_t stride, const uint8_t* edgeCodes, const uint8_t* edgeWeights);
+    uint32_t endColumn, uint32_t stride, const uint8_t* auxPlane, const uint8_t* edgeWeights);
 
 // Whole steps for callers outside the frame job. Rectangles are x, y, width, height; outputs are packed.
 class InstructionSetKernels {

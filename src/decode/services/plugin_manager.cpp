@@ -83,7 +83,7 @@ DecoderServices* DecoderPluginManager::getDecoderServices(uint64_t index)
 
 bool DecoderPluginManager::loadDecoderLibrary(uint64_t index)
 {
-    Entry& entry = entries[index];
+    DecoderBackendEntry& entry = entries[index];
     if (entry.services) return true;
     if (index == CpuBackEnd) {
         entry.services = &*cpuDecoderServices;
@@ -110,7 +110,7 @@ bool DecoderPluginManager::loadDecoderLibrary(uint64_t index)
 
 void DecoderPluginManager::unloadEntries()
 {
-    for (Entry& entry : entries) {
+    for (DecoderBackendEntry& entry : entries) {
         entry.services = nullptr;
         closeDynamicLibrary(std::exchange(entry.library, nullptr));
     }

@@ -39,14 +39,14 @@ public:
     virtual int setPluginDirectory(const std::string& directory); // unloads every back-end; 0 for an empty one
 
 private:
-    struct Entry {
+    struct DecoderBackendEntry {
         std::atomic<DecoderServices*> services = nullptr;
         void* library = nullptr;
     };
     bool loadDecoderLibrary(uint64_t index); // under the mutex
     void unloadEntries();                    // under the mutex
 
-    std::array<Entry, backEndCount> entries;
+    std::array<DecoderBackendEntry, backEndCount> entries;
     std::mutex mutex;
     std::string pluginDirectory; // ends with '/'
     std::array<float, 12> parameters{};

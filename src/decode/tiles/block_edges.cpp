@@ -16,20 +16,20 @@ struct MacroblockWeights {
     std::array<Weights, 2> inner, right; // for the upper and the lower half
 };
 
-MacroblockWeights weightsOf(const BlockEdgePlane& plane, uint32_t row, uint32_t column)
+MacroblockWeights weightsOf(const BlockEdgeFilterParams& plane, uint32_t row, uint32_t column)
 {
-    const auto pair = [&](uint32_t code) {
-        return Weights{plane.weights[code % 4 * 2], plane.weights[code % 4 * 2 + 1]};
+    const auto pair = [&](uint32_t field) {
+        return Weights{plane.weights[field % 4 * 2], plane.weights[field % 4 * 2 + 1]};
     };
-    const uint8_t* code = plane.codes + (size_t(row) * plane.blocksPerRow + column) * plane.auxBytes;
+    const uint8_t* aux = plane.auxPlane + (size_t(row) * plane.blocksPerRow + column) * plane.auxBytes;
     if (plane.auxBytes == 1) {
-        const Weights topLeft = pair(code[0] >> 6), topRight = pair(code[0] >> 2);
-        const Weights inner = pair(code[0] >> 4), right = pair(code[0]);
+        const Weights topLeft = pair(aux[0] >> 6), topRight = pair(aux[0] >> 2);
+        const Weights inner = pair(aux[0] >> 4), right = pair(aux[0]);
         return {{topLeft, topLeft, topRight, topRight}, {inner, inner}, {right, right}};
     }
     if (plane.auxBytes == 2)
-        return {{pair(code[0] >> 6), pair(code[0] >> 4), pair(code[1] >> 6), pair(code[1] >> 4)},
-            {pair(code[0] >> 2), pair(code[0])}, {pair(code[1] >> 2), pair(code[1])}};
+        return {{pair(aux[0] >> 6), pair(aux[0] >> 4), pair(aux[1] >> 6), pair(aux[1] >> 4)},
+            {pair(aux[0] >> 2), pair(aux[0])}, {pair(aux[1] >> 2), pair(aux[1])}};
     constexpr Weights fixed{4, 8};
     return {{fixed, fixed, fixed, fixed}, {fixed, fixed}, {fixed, fixed}};
 }
@@ -63,7 +63,7 @@ void smoothAcross(uint16_t* after, Weights weights)
 
 } // namespace
 
-void smoothTopEdges(const BlockEdgePlane& plane, uint32_t row, uint32_t column, uint32_t endColumn)
+void smoothTopEdges(const BlockEdgeFilterParams& plane, uint32_t row, uint32_t column, uint32_t endColumn)
 {
     const auto smooth = plane.block.columns == 24 ? smoothTopEdge<24> : smoothTopEdge<16>;
     uint16_t* samples = plane.samples + row * plane.block.rows * plane.stride;
@@ -71,7 +71,7 @@ void smoothTopEdges(const BlockEdgePlane& plane, uint32_t row, uint32_t column, 
         smooth(samples + column * plane.block.columns, plane.stride, weightsOf(plane, row, column).top);
 }
 
-void smoothVerticalEdges(const BlockEdgePlane& plane, uint32_t row, uint32_t column, uint32_t endColumn)
+void smoothVerticalEdges(const BlockEdgeFilterParams& plane, uint32_t row, uint32_t column, uint32_t endColumn)
 {
     const uint32_t half = plane.block.rows / 2;
     for (; column < endColumn; ++column) {

@@ -12,10 +12,13 @@ namespace zelk {
 
 // A big-endian bit stream. What lies past its end reads as ones, which are no code, so damaged data stops soon and
 // nothing outside is touched; the position tells afterwards whether it happened.
-class BitReader {
+class TileBitReader {
 public:
-    BitReader() = default;
-    BitReader(const uint8_t* frame, uint64_t begin, uint64_t end) : frame(frame), next(begin), end(end) { refill(); }
+    TileBitReader() = default;
+    TileBitReader(const uint8_t* frame, uint64_t begin, uint64_t end) : frame(frame), next(begin), end(end)
+    {
+        refill();
+    }
 
     // Makes 56 bits ready or more.
     void refill()
@@ -81,7 +84,7 @@ constexpr uint32_t blockEnd = 1 << 10; // an index beyond every block
 // Reads symbols from one partition until the block ends or goes on in another one; returns the last index.
 template <const BlockCoding& coding>
 [[gnu::always_inline]] inline uint32_t readCoefficients(
-    BitReader& reader, uint32_t index, uint32_t partitionEnd, int16_t* levels)
+    TileBitReader& reader, uint32_t index, uint32_t partitionEnd, int16_t* levels)
 {
     for (;;) {
         reader.refill();
@@ -136,7 +139,8 @@ template <const BlockCoding& coding>
 }
 
 template <const BlockCoding& coding, size_t partition = 0>
-[[gnu::always_inline]] inline void readPartitions(std::array<BitReader, 4>& partitions, uint32_t index, int16_t* levels)
+[[gnu::always_inline]] inline void readPartitions(
+    std::array<TileBitReader, 4>& partitions, uint32_t index, int16_t* levels)
 {
     if constexpr (partition < coding.partitions) {
         constexpr uint32_t end = coding.partitionEnds[partition];
@@ -147,12 +151,12 @@ template <const BlockCoding& coding, size_t partition = 0>
 
 // Reads a block's levels and returns its DC level. Check the partitions for an overrun before using either.
 template <const BlockCoding& coding>
-[[gnu::always_inline]] inline int32_t readBlock(
-    std::array<BitReader, 4>& partitions, int32_t predictor, int16_t* levels)
+[[gnu::always_inline]] inline int32_t decodeCoefficientBlock(
+    std::array<TileBitReader, 4>& partitions, int32_t predictor, int16_t* levels)
 {
-    BitReader& reader = partitions[0];
+    TileBitReader& reader = partitions[0];
     reader.refill();
-    const DcCode code = dcCodes[reader.peek(13)];
+    const DcCode code = DcCodeTable[reader.peek(13)];
     if (code.length == 0) reader.fail();
     reader.skip(code.length);
     const int32_t difference = reader.takeLevel(code.category);

@@ -13,41 +13,43 @@ namespace {
 
 constexpr float middle = 2048.5f; // the level that the full-size plane is stored around, and a half to round
 
-// Factors of the frequencies in one direction.
+// Factors of the frequencies in one direction, named by the samples that come out of a block's own number: all of them,
+// or fewer from the lowest frequencies alone. The damped ones are for the full-size plane and weaken the highest: the
+// last of four to 3/4, the last two of eight to 7/8 and 5/8.
 using Factors = std::array<float, 12>;
-constexpr Factors F8{
+constexpr Factors all8{
     0.353553385f, 0.490392625f, 0.461939752f, 0.415734798f, 0.353553385f, 0.277785122f, 0.191341713f, 0.0975451618f};
-constexpr Factors F4a{0.353553385f, 0.270598054f, 0.353553385f, 0.489961118f};
-constexpr Factors F4b{0.353553385f, 0.270598054f, 0.353553385f, 0.65328151f};
-constexpr Factors F2a{0.353553385f, 0.353553385f};
-constexpr Factors F12{0.144337565f, 0.20588553f, 0.211324871f, 0.220942378f, 0.235702261f, 0.257292867f, 0.288675129f,
+constexpr Factors keep4Of8Damped{0.353553385f, 0.270598054f, 0.353553385f, 0.489961118f};
+constexpr Factors keep4Of8{0.353553385f, 0.270598054f, 0.353553385f, 0.65328151f};
+constexpr Factors keep2Of8{0.353553385f, 0.353553385f};
+constexpr Factors all12{0.144337565f, 0.20588553f, 0.211324871f, 0.220942378f, 0.235702261f, 0.257292867f, 0.288675129f,
     0.335310578f, 0.408248305f, 0.533402085f, 0.788675129f, 1.56385577f};
-constexpr Factors F8w{
+constexpr Factors keep8Of12Damped{
     0.288675129f, 0.400403917f, 0.377172232f, 0.339446038f, 0.288675129f, 0.226810604f, 0.136701122f, 0.049778305f};
-constexpr Factors F8c{
+constexpr Factors keep8Of12{
     0.288675129f, 0.400403917f, 0.377172232f, 0.339446038f, 0.288675129f, 0.226810604f, 0.156229854f, 0.079645291f};
-constexpr Factors F4c{0.288675129f, 0.220942378f, 0.288675129f, 0.400051564f};
-constexpr Factors F4d{0.288675129f, 0.220942378f, 0.288675129f, 0.533402085f};
-constexpr Factors F2b{0.288675129f, 0.288675129f};
-constexpr Factors F6{0.204124153f, 0.298858494f, 0.333333343f, 0.408248305f, 0.577350259f, 1.11535501f};
-constexpr Factors F8v{
+constexpr Factors keep4Of12Damped{0.288675129f, 0.220942378f, 0.288675129f, 0.400051564f};
+constexpr Factors keep4Of12{0.288675129f, 0.220942378f, 0.288675129f, 0.533402085f};
+constexpr Factors keep2Of12{0.288675129f, 0.288675129f};
+constexpr Factors all6{0.204124153f, 0.298858494f, 0.333333343f, 0.408248305f, 0.577350259f, 1.11535501f};
+constexpr Factors stretch6To8Damped{
     0.408248305f, 0.566256642f, 0.533402085f, 0.480049193f, 0.408248305f, 0.320758611f, 0.193324581f, 0.0703971535f};
-constexpr Factors F4e{0.408248305f, 0.312459707f, 0.408248305f, 0.565758348f};
-constexpr Factors F2c{0.408248305f, 0.408248305f};
-constexpr Factors D4{0.5f, 0.382683426f, 0.5f, 0.923879504f};
-constexpr Factors D2{0.5f, 0.5f};
-constexpr Factors D4b{0.408248305f, 0.312459707f, 0.408248305f, 0.754344463f};
+constexpr Factors keep4Of6Damped{0.408248305f, 0.312459707f, 0.408248305f, 0.565758348f};
+constexpr Factors keep2Of6{0.408248305f, 0.408248305f};
+constexpr Factors all4{0.5f, 0.382683426f, 0.5f, 0.923879504f};
+constexpr Factors keep2Of4{0.5f, 0.5f};
+constexpr Factors keep4Of6{0.408248305f, 0.312459707f, 0.408248305f, 0.754344463f};
 constexpr Factors ones{1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
 
 // Four points from eight, each the mean of two: a frequency k above the fourth folds back onto 8 - k.
 constexpr Factors foldFactors(float f1, float f2, float f3)
 {
-    return {F8[0], F8[1] * f1, F8[2] * f2, F8[3] * f3, 0, F8[5] * f3, F8[6] * f2, F8[7] * f1};
+    return {all8[0], all8[1] * f1, all8[2] * f2, all8[3] * f3, 0, all8[5] * f3, all8[6] * f2, all8[7] * f1};
 }
 constexpr Factors fold8to4 = foldFactors(0.541196100f, 0.707106781f, 1.30656296f);
 constexpr Factors fold8to2{0.353553391f, 0.320364431f, 0, 0.112497282f, 0, 0.0751682905f, 0, 0.0637244955f};
 constexpr Factors fold4to2{0.5f, 0.461939766f, 0, 0.191341716f};
-// One eighth of the size: the weight of frequency 3 is not the mean's, and frames are made to suit it.
+// One eighth of the size: the weight of frequency 3 is that of frequency 1, not the one that a mean would have.
 constexpr Factors fold8to2Eighth{0.176776695f, 0.160182215f, 0, 0.160182215f, 0, 0.0375841453f, 0, 0.0318622477f};
 constexpr Factors eighth{0.125f};
 
@@ -214,7 +216,7 @@ struct OnePoint {
 using LaneFactors = std::array<std::array<float, pairLanes>, maxPairSize / pairLanes>;
 
 template <int columns>
-constexpr LaneFactors spread(const Factors& across, const Factors& down = ones)
+constexpr LaneFactors spread(const Factors& across, const Factors& down)
 {
     LaneFactors factors{};
     for (int v = 0; v < 12; ++v)
@@ -318,12 +320,8 @@ template <class First, class Others, class Down, const LaneFactors& across, cons
     }
 }
 
-constexpr LaneFactors across8Squared = spread<8>(F8, F8), across8 = spread<8>(F8), across8w = spread<8>(F8w),
-                      across8c = spread<8>(F8c), across12 = spread<12>(F12), across4a = spread<4>(F4a),
-                      across4b = spread<4>(F4b), across4c = spread<4>(F4c), across4d = spread<4>(F4d),
-                      across2a = spread<2>(F2a), across2b = spread<2>(F2b), across1 = spread<1>(F2a),
-                      across8to4 = spread<8>(fold8to4), across8to2 = spread<8>(fold8to2),
-                      across8to2Eighth = spread<8>(fold8to2Eighth), acrossEighth = spread<1>(eighth);
+template <int columns, const Factors& across, const Factors& down = ones>
+constexpr LaneFactors inLanes = spread<columns>(across, down);
 
 using Eight = EightPoints<false, false>;
 using EightFusedEven = EightPoints<true, false>;
@@ -337,40 +335,44 @@ using TwoDown = TwoPoints<true>;
 using One = OnePoint<>;
 using OneDown = OnePoint<true>;
 
-template <const LaneFactors& across, const Factors& down>
-constexpr FullPlaneTransform full8x8 = fullPlane<EightFusedEven, Eight, EightDown, across, down>;
-template <const LaneFactors& across, const Factors& down>
-constexpr FullPlaneTransform full4x4 = fullPlane<Four, Four, FourDown, across, down>;
-template <const LaneFactors& across, const Factors& down>
-constexpr FullPlaneTransform full2x2 = fullPlane<Two, Two, TwoDown, across, down>;
-template <const LaneFactors& across, const Factors& down>
-constexpr HalfPlaneTransform half8x4 = halfPlane<EightFusedEven, Eight, Four, across, down>;
-template <const LaneFactors& across, const Factors& down>
-constexpr HalfPlaneTransform half4x2 = halfPlane<Four, Four, Two, across, down>;
-template <const LaneFactors& across, const Factors& down>
-constexpr HalfPlaneTransform half2x1 = halfPlane<Two, Two, One, across, down>;
+template <const Factors& across, const Factors& down>
+constexpr FullPlaneTransform full8x8 = fullPlane<EightFusedEven, Eight, EightDown, inLanes<8, across>, down>;
+template <const Factors& across, const Factors& down>
+constexpr FullPlaneTransform full4x4 = fullPlane<Four, Four, FourDown, inLanes<4, across>, down>;
+template <const Factors& across, const Factors& down>
+constexpr FullPlaneTransform full2x2 = fullPlane<Two, Two, TwoDown, inLanes<2, across>, down>;
+template <const Factors& across, const Factors& down>
+constexpr HalfPlaneTransform half8x4 = halfPlane<EightFusedEven, Eight, Four, inLanes<8, across>, down>;
+template <const Factors& across, const Factors& down>
+constexpr HalfPlaneTransform half4x2 = halfPlane<Four, Four, Two, inLanes<4, across>, down>;
+template <const Factors& across, const Factors& down>
+constexpr HalfPlaneTransform half2x1 = halfPlane<Two, Two, One, inLanes<2, across>, down>;
 
 } // namespace
 
 const std::array<std::array<FullPlaneTransform, 4>, 4> fullPlaneTransforms{{
-    {fullPlane<EightFusedOdd, Eight, EightDownPlain, across8Squared, ones>,
-        fullPlane<EightToFour<>, EightToFour<>, EightToFour<true>, across8to4, fold8to4>,
-        fullPlane<EightToTwo<>, EightToTwo<>, EightToTwo<true>, across8to2, fold8to2>,
-        fullPlane<One, One, OneDown, acrossEighth, ones>},
-    {full8x8<across8, F8>, full4x4<across4a, F4a>, full2x2<across2a, F2a>, fullPlane<One, One, OneDown, across1, F2a>},
-    {fullPlane<TwelvePoints<true>, TwelvePoints<false>, TwelvePoints<false, true>, across12, F12>,
-        full8x8<across8w, F8w>, full4x4<across4c, F4c>, full2x2<across2b, F2b>},
-    {nullptr, full8x8<across8w, F8v>, full4x4<across4c, F4e>, full2x2<across2b, F2c>},
+    {fullPlane<EightFusedOdd, Eight, EightDownPlain, inLanes<8, all8, all8>, ones>,
+        fullPlane<EightToFour<>, EightToFour<>, EightToFour<true>, inLanes<8, fold8to4>, fold8to4>,
+        fullPlane<EightToTwo<>, EightToTwo<>, EightToTwo<true>, inLanes<8, fold8to2>, fold8to2>,
+        fullPlane<One, One, OneDown, inLanes<1, eighth>, ones>},
+    {full8x8<all8, all8>, full4x4<keep4Of8Damped, keep4Of8Damped>, full2x2<keep2Of8, keep2Of8>,
+        fullPlane<One, One, OneDown, inLanes<1, keep2Of8>, keep2Of8>},
+    {fullPlane<TwelvePoints<true>, TwelvePoints<false>, TwelvePoints<false, true>, inLanes<12, all12>, all12>,
+        full8x8<keep8Of12Damped, keep8Of12Damped>, full4x4<keep4Of12Damped, keep4Of12Damped>,
+        full2x2<keep2Of12, keep2Of12>},
+    {nullptr, full8x8<keep8Of12Damped, stretch6To8Damped>, full4x4<keep4Of12Damped, keep4Of6Damped>,
+        full2x2<keep2Of12, keep2Of6>},
 }};
 
 const std::array<std::array<HalfPlaneTransform, 4>, 4> halfPlaneTransforms{{
-    {half8x4<across8, D4>, half8x4<across8, D4>,
-        halfPlane<EightToFour<>, EightToFour<>, FourToTwo, across8to4, fold4to2>,
-        halfPlane<EightToTwo<>, EightToTwo<>, One, across8to2Eighth, ones>},
-    {half8x4<across8, D4>, half4x2<across4b, D2>, half2x1<across2a, D2>, halfPlane<One, One, One, across1, D2>},
-    {halfPlane<TwelvePoints<true>, TwelvePoints<false>, SixPoints, across12, F6>, half8x4<across8c, D4b>,
-        half4x2<across4d, F2c>, half2x1<across2b, F2c>},
-    {nullptr, half8x4<across8c, D4b>, half4x2<across4d, F2c>, half2x1<across2b, F2c>},
+    {half8x4<all8, all4>, half8x4<all8, all4>,
+        halfPlane<EightToFour<>, EightToFour<>, FourToTwo, inLanes<8, fold8to4>, fold4to2>,
+        halfPlane<EightToTwo<>, EightToTwo<>, One, inLanes<8, fold8to2Eighth>, ones>},
+    {half8x4<all8, all4>, half4x2<keep4Of8, keep2Of4>, half2x1<keep2Of8, keep2Of4>,
+        halfPlane<One, One, One, inLanes<1, keep2Of8>, keep2Of4>},
+    {halfPlane<TwelvePoints<true>, TwelvePoints<false>, SixPoints, inLanes<12, all12>, all6>,
+        half8x4<keep8Of12, keep4Of6>, half4x2<keep4Of12, keep2Of6>, half2x1<keep2Of12, keep2Of6>},
+    {nullptr, half8x4<keep8Of12, keep4Of6>, half4x2<keep4Of12, keep2Of6>, half2x1<keep2Of12, keep2Of6>},
 }};
 
 } // namespace zelk

@@ -17,7 +17,7 @@ constexpr ShortCode shortCodes[] = {{0, 1, 2}, {0, 2, 2}, {0, 3, 3}, {0, 0, 4}, 
 
 constexpr int longest = 18;
 
-struct SymbolCodes {
+struct AcCodes {
     std::array<Symbol, 1 << 10> shortOnes{};
     std::array<Symbol, 1 << 11> longOnes{};
     uint32_t next = 0; // the first code not yet given, as 18 bits
@@ -47,13 +47,14 @@ constexpr bool hasShortCode(int run, int size)
     return false;
 }
 
-constexpr SymbolCodes makeSymbolCodes()
+constexpr AcCodes makeAcCodeTable()
 {
-    SymbolCodes codes;
+    AcCodes codes;
     for (const ShortCode& code : shortCodes) codes.add(code.run, code.size, code.length);
     codes.next += 2u << (longest - 16); // two patterns that are no code
 
-    // The others have 16 bits, run after run. Sizes 11 and 12 came later: each shares what was one code with a size 10.
+    // The others have 16 bits, run after run. From run 6 on, size 10 shares its code with three of the sizes 11
+    // and 12, and two more bits tell them apart.
     int extraRun = 1, extraSize = 11;
     for (int run = 1; run <= 15; ++run) {
         for (int size = 1; size <= 10; ++size) {
@@ -70,8 +71,8 @@ constexpr SymbolCodes makeSymbolCodes()
     return codes;
 }
 
-constexpr SymbolCodes symbolCodes = makeSymbolCodes();
-static_assert(symbolCodes.next == (1u << longest) - 4); // sixteen ones are no code either
+constexpr AcCodes AcCodeTable = makeAcCodeTable();
+static_assert(AcCodeTable.next == (1u << longest) - 4); // sixteen ones are no code either
 
 constexpr struct {
     uint32_t bits, length;
@@ -86,7 +87,7 @@ struct Coefficient {
 // The coefficient at the front of the low `bits` bits of a window.
 constexpr Coefficient findCoefficient(uint32_t window, uint32_t bits)
 {
-    const Symbol symbol = symbolCodes.find(window << (longest - bits) & ((1u << longest) - 1));
+    const Symbol symbol = AcCodeTable.find(window << (longest - bits) & ((1u << longest) - 1));
     const uint32_t length = symbol.length() + symbol.size();
     if (symbol.size() == 0 || length > bits) return {};
     int level = int(window >> (bits - length) & ((1u << symbol.size()) - 1));
@@ -113,7 +114,7 @@ constexpr std::array<SymbolPair, 1 << pairWindow> makeSymbolPairs()
     return pairs;
 }
 
-constexpr std::array<DcCode, 1 << 13> makeDcCodes()
+constexpr std::array<DcCode, 1 << 13> makeDcCodeTable()
 {
     struct Code {
         uint32_t bits;
@@ -133,9 +134,9 @@ constexpr std::array<DcCode, 1 << 13> makeDcCodes()
 
 } // namespace
 
-constexpr std::array<Symbol, 1 << 10> shortSymbols = symbolCodes.shortOnes;
-constexpr std::array<Symbol, 1 << 11> longSymbols = symbolCodes.longOnes;
+constexpr std::array<Symbol, 1 << 10> shortSymbols = AcCodeTable.shortOnes;
+constexpr std::array<Symbol, 1 << 11> longSymbols = AcCodeTable.longOnes;
 constexpr std::array<SymbolPair, 1 << pairWindow> symbolPairs = makeSymbolPairs();
-constexpr std::array<DcCode, 1 << 13> dcCodes = makeDcCodes();
+constexpr std::array<DcCode, 1 << 13> DcCodeTable = makeDcCodeTable();
 
 } // namespace zelk

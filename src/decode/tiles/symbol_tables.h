@@ -46,6 +46,6 @@ struct DcCode {
     uint8_t category;
     uint8_t length; // 0 when no code begins so
 };
-extern const std::array<DcCode, 1 << 13> dcCodes;
+extern const std::array<DcCode, 1 << 13> DcCodeTable;
 
 } // namespace zelk

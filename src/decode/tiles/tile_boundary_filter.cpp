@@ -5,7 +5,7 @@
 
 namespace zelk {
 
-void filterTileBoundaries(const BlockEdgePlane& plane, const TileGeometry& geometry)
+void filterTileBoundaries(const BlockEdgeFilterParams& plane, const TileGeometry& geometry)
 {
     const uint32_t blocksAcross = geometry.blocksAcross;
     if (blocksAcross == 0) return;
@@ -14,7 +14,8 @@ void filterTileBoundaries(const BlockEdgePlane& plane, const TileGeometry& geome
         if (rows.first > 0 && rows.decoded > 0) smoothTopEdges(plane, rows.first, 0, blocksAcross);
     }
 
-    // A last tile row of a single row of macroblocks is smoothed twice; encoders count on it.
+    // The first tile row decides for all: where it has several rows of macroblocks, one with a single row is smoothed
+    // twice.
     const bool severalRows = geometry.rows[0].decoded > 1;
     for (uint32_t i = 0; i < geometry.tileRows; ++i) {
         const TileSpan& rows = geometry.rows[i];

@@ -8,6 +8,6 @@
 
 namespace zelk {
 
-void filterTileBoundaries(const BlockEdgePlane& plane, const TileGeometry& geometry);
+void filterTileBoundaries(const BlockEdgeFilterParams& plane, const TileGeometry& geometry);
 
 } // namespace zelk

@@ -16,7 +16,7 @@ struct TileDecodeJob {
     uint16_t* plane0;
     int16_t* plane1;
     int16_t* plane2;
-    uint8_t* auxPlane; // the tile's first entry of filter-control bytes, or null when the job keeps none
+    uint8_t* auxPlane; // the tile's first value in the aux plane, or null when the job keeps none
 
     const ZelkFrameHeader* header;
     uint64_t ditherState[2];
@@ -28,7 +28,7 @@ struct TileDecodeJob {
     uint16_t widthBlocks; // macroblocks in a row of the tile
     uint16_t heightBlocks;
     uint16_t blocksPerRow; // of the whole frame
-    uint8_t auxBits;       // filter-control bits of a macroblock
+    uint8_t auxBits;       // of a macroblock's value there
     uint8_t auxBytes;
 
     uint16_t frameWidth;   // in stored samples

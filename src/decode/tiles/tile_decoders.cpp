@@ -39,10 +39,10 @@ struct ShapedPair : CoefficientPair {
     }
 
     template <const BlockCoding& coding>
-    [[gnu::always_inline]] void read(std::array<BitReader, 4>& partitions, uint32_t block, int32_t& predictor)
+    [[gnu::always_inline]] void read(std::array<TileBitReader, 4>& partitions, uint32_t block, int32_t& predictor)
     {
         constexpr size_t second = pairPosition(shape, 1, 0, 0);
-        predictor = readBlock<coding>(partitions, predictor, levels + block * second);
+        predictor = decodeCoefficientBlock<coding>(partitions, predictor, levels + block * second);
         others[block * second] = int16_t(dequantise(predictor, factors[0]));
     }
 
@@ -99,7 +99,7 @@ public:
     {
         constexpr bool wholeBlocks = scaleIndex == 0 || (scaleIndex == 1 && layoutVariant >= 2);
         if (!wholeBlocks || tile.widthBlocks == 0) return;
-        const BlockEdgePlane plane{tile.plane0, tile.plane0Stride, block.plane0, tile.auxPlane,
+        const BlockEdgeFilterParams plane{tile.plane0, tile.plane0Stride, block.plane0, tile.auxPlane,
             tile.auxPlane ? tile.auxBytes : 0u, tile.blocksPerRow, tile.header->edgeFilterWeights.data()};
         for (uint32_t row = 1; row < tile.heightBlocks; ++row) smoothTopEdges(plane, row, 0, tile.widthBlocks);
         for (uint32_t row = 1; row + 1 < tile.heightBlocks; ++row)
@@ -194,23 +194,23 @@ private:
 };
 
 // Empty partitions take no place: the later ones move up.
-std::array<BitReader, 4> openPartitions(const TileDecodeJob& tile, const uint8_t* frame)
+std::array<TileBitReader, 4> openPartitions(const TileDecodeJob& tile, const uint8_t* frame)
 {
-    std::array<BitReader, 4> partitions;
+    std::array<TileBitReader, 4> partitions;
     const uint64_t frameEnd = tile.header->frameSize;
     size_t used = 0;
     for (size_t i = 0; i < partitions.size(); ++i) {
         if (tile.partitionSizes[i] == 0) continue;
         const uint64_t begin = std::min<uint64_t>(tile.partitionOffsets[i], frameEnd);
-        partitions[used++] = BitReader(frame, begin, std::min(begin + tile.partitionSizes[i], frameEnd));
+        partitions[used++] = TileBitReader(frame, begin, std::min(begin + tile.partitionSizes[i], frameEnd));
     }
     return partitions;
 }
 
-void storeCodes(const TileDecodeJob& tile, size_t row, size_t column, uint32_t codes)
+void storeAuxValue(const TileDecodeJob& tile, size_t row, size_t column, uint32_t value)
 {
     uint8_t* entry = tile.auxPlane + (row * tile.blocksPerRow + column) * tile.auxBytes;
-    for (uint32_t i = 0; i < tile.auxBytes; ++i, codes >>= 8) entry[i] = uint8_t(codes);
+    for (uint32_t i = 0; i < tile.auxBytes; ++i, value >>= 8) entry[i] = uint8_t(value);
 }
 
 template <uint32_t layoutVariant, uint32_t scaleIndex, class Output>
@@ -220,8 +220,8 @@ bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, c
     constexpr const BlockCoding& fullCoding = blockCoding<layoutVariant, scaleIndex, false>;
     constexpr const BlockCoding& halfCoding = blockCoding<layoutVariant, scaleIndex, true>;
 
-    const std::array<BitReader, 4> opened = openPartitions(tile, frame);
-    std::array<BitReader, 4> partitions = opened;
+    const std::array<TileBitReader, 4> opened = openPartitions(tile, frame);
+    std::array<TileBitReader, 4> partitions = opened;
     TileDither dither(layoutVariant, scaleIndex, factors.ditherAmplitudes, tile.ditherState);
     ShapedPair<shapes.full> full(factors.fullPlaneFactors);
     ShapedPair<shapes.half> half(factors.halfPlaneFactors);
@@ -239,7 +239,7 @@ bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, c
             }
             if (!intact) {
                 output.clear(row, column);
-                if (tile.auxPlane) storeCodes(tile, row, column, 0);
+                if (tile.auxPlane) storeAuxValue(tile, row, column, 0);
                 continue;
             }
             full.dequantiseAll();
@@ -247,8 +247,8 @@ bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, c
             output.write(row, column, full, half);
             if (tile.auxBits != 0) {
                 partitions[0].refill();
-                const uint32_t codes = partitions[0].take(tile.auxBits);
-                if (tile.auxPlane) storeCodes(tile, row, column, codes);
+                const uint32_t value = partitions[0].take(tile.auxBits);
+                if (tile.auxPlane) storeAuxValue(tile, row, column, value);
             }
         }
     }
@@ -256,18 +256,15 @@ bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, c
     return intact;
 }
 
-// Nothing reaches these: no frame of layout variant 3 has full scale, and only variant 0 has planes of coefficients.
+// Layout variant 3 has no full scale, and only variant 0 has planes of coefficients. A job that asks for those of
+// another variant succeeds and writes nothing.
 bool decodeNothing(const TileDecodeJob&, const DequantisationBlock&, const uint8_t*)
 {
     return true;
 }
-constexpr std::array<TileDecoder, 3> toNoPlanes{decodeNothing, decodeNothing, decodeNothing};
 
 template <uint32_t layoutVariant, uint32_t scaleIndex>
-constexpr TileDecoder decodePlanes = decodeTile<layoutVariant, scaleIndex, SamplePlanes<layoutVariant, scaleIndex>>;
-template <uint32_t layoutVariant, uint32_t scaleIndex>
-constexpr std::array<TileDecoder, 3> toPlanes{decodePlanes<layoutVariant, scaleIndex>,
-    decodePlanes<layoutVariant, scaleIndex>, decodePlanes<layoutVariant, scaleIndex>}; // any number of codes will do
+constexpr TileDecoder toPlanes = decodeTile<layoutVariant, scaleIndex, SamplePlanes<layoutVariant, scaleIndex>>;
 template <uint32_t layoutVariant, uint32_t scaleIndex>
 constexpr TileDecoder toRecords = decodeTile<layoutVariant, scaleIndex, CoefficientRecords<layoutVariant, scaleIndex>>;
 template <uint32_t scaleIndex>
@@ -275,11 +272,11 @@ constexpr TileDecoder toCoefficientPlanes = decodeTile<0, scaleIndex, Coefficien
 
 } // namespace
 
-const std::array<std::array<std::array<TileDecoder, 3>, 4>, 4> AuxPlaneTileDecoders{{
+const std::array<std::array<TileDecoder, 4>, 4> AuxPlaneTileDecoders{{
     {toPlanes<0, 0>, toPlanes<0, 1>, toPlanes<0, 2>, toPlanes<0, 3>},
     {toPlanes<1, 0>, toPlanes<1, 1>, toPlanes<1, 2>, toPlanes<1, 3>},
     {toPlanes<2, 0>, toPlanes<2, 1>, toPlanes<2, 2>, toPlanes<2, 3>},
-    {toNoPlanes, toPlanes<3, 1>, toPlanes<3, 2>, toPlanes<3, 3>},
+    {decodeNothing, toPlanes<3, 1>, toPlanes<3, 2>, toPlanes<3, 3>},
 }};
 
 const std::array<std::array<TileDecoder, 4>, 4> InterleavedTileDecoders{{

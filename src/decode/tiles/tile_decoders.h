@@ -9,8 +9,9 @@
 
 namespace zelk {
 
-// Samples in three planes, block edges inside the tile smoothed. The last index is auxBytes, 0 to 2.
-extern const std::array<std::array<std::array<TileDecoder, 3>, 4>, 4> AuxPlaneTileDecoders;
+// Samples in three planes, block edges inside the tile smoothed. For frames with up to maxAuxBytes.
+constexpr uint32_t maxAuxBytes = 2;
+extern const std::array<std::array<TileDecoder, 4>, 4> AuxPlaneTileDecoders;
 
 // Dequantised coefficients, all blocks of a macroblock in one record.
 extern const std::array<std::array<TileDecoder, 4>, 4> InterleavedTileDecoders;

@@ -118,8 +118,8 @@ TEST_F(PlaneOperations, BlockBoundaryFilterScalesTheMiddleOfEachGroup)
 {
     const std::array<uint8_t, 8> weights{0, 1, 4, 8, 0, 1, 0, 1};
     std::vector<uint16_t> plane(32 * 16, 100);
-    const std::vector<uint8_t> codes{0, 0, 0, 1 << 6}; // left half of the lower right block
-    uint16_t* end = services.getBlockBoundaryFilter()(plane.data(), 8, 16, 16, 32, 32, codes.data(), weights.data());
+    const std::vector<uint8_t> auxPlane{0, 0, 0, 1 << 6}; // left half of the lower right block
+    uint16_t* end = services.getBlockBoundaryFilter()(plane.data(), 8, 16, 16, 32, 32, auxPlane.data(), weights.data());
     EXPECT_EQ(end, &plane[9 * 32 + 16]);
     EXPECT_EQ(plane[8 * 32 + 15], 100);
     EXPECT_EQ(plane[8 * 32 + 16], 1600);

@@ -1,4 +1,4 @@
-// Which edges between blocks are smoothed, where each field of the filter-control bytes applies, and by how much.
+// Which edges between blocks are smoothed, where each field of the aux plane applies, and by how much.
 
 #include "decode/tiles/tile_boundary_filter.h"
 
@@ -33,10 +33,10 @@ TEST(BlockEdges, FieldsOfTheControlBytesChooseTheirSegment)
                 std::vector<uint16_t> samples(stride * 2 * block.rows);
                 for (uint32_t i = 0; i < samples.size(); ++i) samples[i] = (i + i / stride) % 2 * 4000;
                 const std::vector<uint16_t> before = samples;
-                std::vector<uint8_t> codes(4 * auxBytes);
-                codes[2 * auxBytes + segment.byte] = uint8_t(1 << segment.shift); // the lower left macroblock
-                const BlockEdgePlane plane{
-                    samples.data(), stride, block, codes.data(), auxBytes, 2, weightPairs.data()};
+                std::vector<uint8_t> auxPlane(4 * auxBytes);
+                auxPlane[2 * auxBytes + segment.byte] = uint8_t(1 << segment.shift); // the lower left macroblock
+                const BlockEdgeFilterParams plane{
+                    samples.data(), stride, block, auxPlane.data(), auxBytes, 2, weightPairs.data()};
                 smoothTopEdges(plane, 1, 0, 2);
                 smoothVerticalEdges(plane, 1, 0, 1);
 
@@ -75,12 +75,12 @@ TEST(BlockEdges, BothSidesAreComputedFromTheOldSamples)
     }
 
     // A weighted sum that leaves 16 bits wraps at horizontal edges only.
-    const uint8_t codes[2] = {0xFF, 0xFF};
+    const uint8_t auxPlane[2] = {0xFF, 0xFF};
     std::vector<uint16_t> samples(16 * 16 + 1, 4095);
-    smoothTopEdges({samples.data(), 16, {8, 16}, codes, 1, 1, weightPairs.data()}, 1, 0, 1);
+    smoothTopEdges({samples.data(), 16, {8, 16}, auxPlane, 1, 1, weightPairs.data()}, 1, 0, 1);
     EXPECT_EQ(samples[8 * 16], uint16_t(48 * 4095) >> 4);
     samples.assign(8 * 32, 4095);
-    smoothVerticalEdges({samples.data(), 32, {8, 16}, codes, 1, 2, weightPairs.data()}, 0, 0, 1);
+    smoothVerticalEdges({samples.data(), 32, {8, 16}, auxPlane, 1, 2, weightPairs.data()}, 0, 0, 1);
     EXPECT_EQ(samples[16], 48 * 4095 >> 4);
 }
 

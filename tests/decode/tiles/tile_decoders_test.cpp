@@ -80,7 +80,7 @@ TEST(TileDecoders, GiveThePlanesOfTheSampleClips)
         if (hasAuxPlane(header, sample.scaleIndex)) {
             const auto geometry = computeTileGeometry(header, sample.scaleIndex, {24, 12, 24, 12});
             ASSERT_TRUE(geometry);
-            filterTileBoundaries({planes.plane0.data(), planes.width, geometry->block.plane0, planes.codes.data(),
+            filterTileBoundaries({planes.plane0.data(), planes.width, geometry->block.plane0, planes.auxPlane.data(),
                                      auxBytes(header), geometry->blocksAcross, header.edgeFilterWeights.data()},
                 *geometry);
         }
@@ -102,7 +102,7 @@ TEST(TileDecoders, GiveThePlanesOfTheSampleClips)
         compare(planes.plane0);
         compare(planes.plane1);
         compare(planes.plane2);
-        EXPECT_EQ(planes.codes, take(planes.codes));
+        EXPECT_EQ(planes.auxPlane, take(planes.auxPlane));
         EXPECT_TRUE(expected.empty());
     }
 }
@@ -137,7 +137,7 @@ TEST(TileDecoders, AgreeWithPlainDecoders)
                 EXPECT_EQ(countApart(planes.plane0, expected.plane0, 1), 0u);
                 EXPECT_EQ(countApart(planes.plane1, expected.plane1, 1), 0u);
                 EXPECT_EQ(countApart(planes.plane2, expected.plane2, 1), 0u);
-                EXPECT_EQ(planes.codes, expected.codes);
+                EXPECT_EQ(planes.auxPlane, expected.auxPlane);
             }
         }
     }
