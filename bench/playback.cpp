@@ -220,13 +220,13 @@ try {
     for (const uint32_t variant : {0u, 1u, 2u}) {
         ClipSettings clip{.frames = distinctFrames, .width = width, .height = height};
         clip.frame = [&](uint32_t frame) {
-            // With dither and control bits, which both cost the decoder time.
+            // With dither and an aux plane, which both cost the decoder time.
             const FrameSettings settings{.width = width,
                 .height = height,
                 .layoutVariant = variant,
                 .ditherLevel = 200,
-                .controlCode = 2,
-                .controls = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; }};
+                .auxDepthCode = 2,
+                .auxValue = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; }};
             return encodeFrame(settings, movingScene(float(frame) / 24, 0.25f));
         };
         writeClip(path, clip);

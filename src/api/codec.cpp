@@ -26,8 +26,7 @@ ZelkCodec::ZelkCodec(IZelkFactory& factory)
 // The last work may just be leaving endWork.
 ZelkCodec::~ZelkCodec()
 {
-    std::unique_lock lock(pendingMutex);
-    pendingChanged.wait(lock, [this] { return pendingJobs == 0; });
+    pendingJobs.waitForZero();
 }
 
 // The end joins the codec's threads, which none of them can do itself.
@@ -158,27 +157,19 @@ HRESULT ZelkCodec::prepare(ZelkPipeline pipeline, void* context, void* commandQu
 HRESULT ZelkCodec::WaitForJobs()
 {
     if (isThreadOf(this)) return E_FAIL; // the job that this thread serves would never end
-    std::unique_lock lock(pendingMutex);
-    pendingChanged.wait(lock, [this] { return pendingJobs == 0; });
+    pendingJobs.waitForZero();
     return S_OK;
 }
 
 void ZelkCodec::beginWork()
 {
     AddRef();
-    const std::lock_guard lock(pendingMutex);
-    ++pendingJobs;
+    pendingJobs.raise();
 }
 
 void ZelkCodec::endWork()
 {
-    bool wasLastReference;
-    {
-        const std::lock_guard lock(pendingMutex);
-        --pendingJobs;
-        wasLastReference = --references == 0;
-        pendingChanged.notify_all();
-    }
+    const bool wasLastReference = pendingJobs.lower([this] { return --references == 0; });
     if (wasLastReference) destroy();
 }
 

@@ -6,6 +6,7 @@
 #include "api/constants.h"
 #include "api/jobs/job_dispatcher.h"
 #include "api/jobs/job_queue.h"
+#include "api/jobs/pending_job_counter.h"
 #include "api/manual_decoders.h"
 #include "api/tone_curve.h"
 
@@ -48,6 +49,7 @@ public:
 
     ZelkConfiguration& configuration() { return codecConfiguration; }
     JobDispatcher& dispatcher() { return jobDispatcher; }
+    HeldPipeline heldPipeline() { return {this, jobDispatcher.context()}; }
     JobQueue& readQueue() { return readJobQueue; }
     JobQueue& trimQueue() { return trimJobQueue; }
 
@@ -68,9 +70,7 @@ private:
     std::mutex preparationMutex;
     std::vector<std::pair<void*, void*>> preparations; // context and command queue of those that run
 
-    std::mutex pendingMutex;
-    std::condition_variable pendingChanged;
-    uint32_t pendingJobs = 0;
+    PendingJobCounter pendingJobs;
 
     // They end from the bottom up: the threads and the pipeline, then the callback, then the configuration.
     ZelkConfiguration codecConfiguration;

@@ -2,7 +2,8 @@
 
 #include "api/constants.h"
 
-#include "api/values/attributes.h"
+#include "api/values/clip_attributes.h"
+#include "api/values/frame_attributes.h"
 #include "colour/names.h"
 
 namespace zelk {

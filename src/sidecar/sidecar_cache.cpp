@@ -4,10 +4,22 @@
 
 namespace zelk {
 
+const MetadataEntry* ZelkSidecarCache::findClipValue(ZelkMetadataKey key) const
+{
+    const auto found = values.find(key);
+    return found == values.end() ? nullptr : &found->second;
+}
+
+const ZelkSidecarTimeline* ZelkSidecarCache::findPerFrameTimeline(ZelkMetadataPerFrameKey key) const
+{
+    const auto found = timelines.find(key);
+    return found == timelines.end() ? nullptr : &found->second;
+}
+
 bool ZelkSidecarCache::storeClipValue(const CameraCalibration& calibration, ZelkMetadataKey key, MetadataEntry entry)
 {
     if (!clipMetadataKeyInfo(key).sidecarWritable || !isKeySupportedByCamera(calibration, key)) return false;
-    clipValues[key] = std::move(entry);
+    values[key] = std::move(entry);
     return true;
 }
 
@@ -15,7 +27,21 @@ bool ZelkSidecarCache::storePerFrameValue(
     const CameraCalibration& calibration, uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry)
 {
     if (!frameMetadataKeyInfo(key).editable || !isFrameKeyEditableForCamera(calibration, key)) return false;
-    perFrameTimelines[key][frame] = std::move(entry);
+    // Made apart and moved in, so that a shortage of memory leaves no empty timeline to be written.
+    ZelkSidecarTimeline added;
+    added[frame] = std::move(entry);
+    ZelkSidecarTimeline& timeline = timelines[key];
+    timeline.erase(frame);
+    timeline.merge(added);
+    return true;
+}
+
+bool ZelkSidecarCache::storeForAllFrames(
+    const CameraCalibration& calibration, ZelkMetadataPerFrameKey key, MetadataEntry entry)
+{
+    if (!storePerFrameValue(calibration, 0, key, std::move(entry))) return false;
+    ZelkSidecarTimeline& timeline = timelines[key];
+    timeline.erase(timeline.upper_bound(0), timeline.end());
     return true;
 }
 

@@ -116,16 +116,16 @@ bool ZelkSidecarFile::save() const
 
 const MetadataEntry* ZelkSidecarFile::getClipValue(ZelkMetadataKey key) const
 {
-    const auto entry = cache.clipValues.find(key);
-    return entry == cache.clipValues.end() || entry->second.isNull ? nullptr : &entry->second;
+    const MetadataEntry* entry = cache.findClipValue(key);
+    return entry && !entry->isNull ? entry : nullptr;
 }
 
 const MetadataEntry* ZelkSidecarFile::findPerFrameEntry(uint64_t frame, ZelkMetadataPerFrameKey key) const
 {
-    const auto timeline = cache.perFrameTimelines.find(key);
-    if (timeline == cache.perFrameTimelines.end()) return nullptr;
-    const auto next = timeline->second.upper_bound(frame);
-    return next == timeline->second.begin() ? nullptr : &std::prev(next)->second;
+    const ZelkSidecarTimeline* timeline = cache.findPerFrameTimeline(key);
+    if (!timeline) return nullptr;
+    const auto next = timeline->upper_bound(frame);
+    return next == timeline->begin() ? nullptr : &std::prev(next)->second;
 }
 
 const MetadataEntry* ZelkSidecarFile::getPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key) const
@@ -145,21 +145,13 @@ bool ZelkSidecarFile::setClipValue(ZelkMetadataKey key, MetadataEntry entry)
 bool ZelkSidecarFile::setPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry)
 {
     const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(key);
-    if (clip.perFrameTimeline) {
-        const MetadataEntry* current = findPerFrameEntry(frame, key);
-        if (current && *current == entry) return true;
-    } else {
-        frame = 0;
-    }
+    const MetadataEntry* current = findPerFrameEntry(frame, key);
+    if (clip.perFrameTimeline && current && *current == entry) return true;
     if (!clip.calibration.found || !fitsFile(info.valueType, entry) ||
-        !info.validator(clip.calibration, entry, clip.analogGain) ||
-        !cache.storePerFrameValue(clip.calibration, frame, key, std::move(entry)))
+        !info.validator(clip.calibration, entry, clip.analogGain))
         return false;
-    if (!clip.perFrameTimeline) {
-        ZelkSidecarTimeline& timeline = cache.perFrameTimelines[key];
-        timeline.erase(std::next(timeline.begin()), timeline.end());
-    }
-    return true;
+    return clip.perFrameTimeline ? cache.storePerFrameValue(clip.calibration, frame, key, std::move(entry))
+                                 : cache.storeForAllFrames(clip.calibration, key, std::move(entry));
 }
 
 } // namespace zelk

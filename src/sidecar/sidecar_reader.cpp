@@ -163,8 +163,8 @@ bool ZelkSidecarReader::readMember(JsonToken token)
     frameKey = findFrameMetadataKey(name);
     if (name != written || (!clipKey && !frameKey)) warn(written);
 
-    if (clipKey) return !cache.clipValues.contains(clipKey->key) && open(&ZelkSidecarReader::readValue);
-    if (frameKey) return !cache.perFrameTimelines.contains(frameKey->key) && open(&ZelkSidecarReader::readTimeline);
+    if (clipKey) return !cache.findClipValue(clipKey->key) && open(&ZelkSidecarReader::readValue);
+    if (frameKey) return !cache.findPerFrameTimeline(frameKey->key) && open(&ZelkSidecarReader::readTimeline);
     return open(&ZelkSidecarReader::skipValue);
 }
 
@@ -301,25 +301,26 @@ bool ZelkSidecarReader::refuse(JsonToken token)
 }
 
 // Without its numbers, or memory for them, nothing of the LUT is kept; the other values are.
-void loadSidecarLut(std::streambuf& input, uint64_t offset, ZelkSidecarCache& cache)
+void loadSidecarLut(
+    std::streambuf& input, uint64_t offset, const CameraCalibration& calibration, ZelkSidecarCache& cache)
 {
     using Key = ZelkMetadataKey;
-    const auto size = cache.clipValues.find(Key::Post3DLutSidecarSize);
+    const MetadataEntry* size = cache.findClipValue(Key::Post3DLutSidecarSize);
     std::string triplets;
-    if (offset != 0 && size != cache.clipValues.end()) {
+    if (offset != 0 && size) {
         input.pubseekpos(std::streamoff(offset));
         try {
-            triplets = readLutTripletLines(input, size->second.as<uint16_t>());
+            triplets = readLutTripletLines(input, size->as<uint16_t>());
         } catch (const std::bad_alloc&) {
         }
     }
     if (!triplets.empty()) {
-        cache.clipValues[Key::Post3DLutSidecarData] = MetadataEntry(std::move(triplets));
+        cache.storeClipValue(calibration, Key::Post3DLutSidecarData, MetadataEntry(std::move(triplets)));
         return;
     }
     for (Key key :
         {Key::Post3DLutSidecarName, Key::Post3DLutSidecarTitle, Key::Post3DLutSidecarSize, Key::Post3DLutSidecarData})
-        cache.clipValues.erase(key);
+        cache.removeClipValue(key);
 }
 
 } // namespace
@@ -330,7 +331,8 @@ ZelkSidecarReadStatus readSidecar(std::streambuf& input, std::string_view path, 
     ZelkSidecarReader reader(input, path, clip, errorDelegate, cache);
     try {
         const ZelkSidecarReadStatus status = reader.parse();
-        if (status == ZelkSidecarReadStatus::Success) loadSidecarLut(input, reader.lutOffset(), cache);
+        if (status == ZelkSidecarReadStatus::Success)
+            loadSidecarLut(input, reader.lutOffset(), clip.calibration, cache);
         return status;
     } catch (const std::system_error&) {
         if (errorDelegate) errorDelegate->reportError(path, 0, "READ FAILURE");

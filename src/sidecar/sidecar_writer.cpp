@@ -70,8 +70,8 @@ void formatValue(std::string& text, ZelkMetadataType type, const MetadataEntry& 
 
 void writeLutData(std::string& text, const ZelkSidecarCache& cache, const std::string& triplets)
 {
-    const auto entry = cache.clipValues.find(ZelkMetadataKey::Post3DLutSidecarSize);
-    const uint64_t size = entry == cache.clipValues.end() ? 0 : entry->second.as<uint16_t>();
+    const MetadataEntry* entry = cache.findClipValue(ZelkMetadataKey::Post3DLutSidecarSize);
+    const uint64_t size = entry ? entry->as<uint16_t>() : 0;
     if (size == 0) {
         text += "null";
         return;
@@ -114,7 +114,7 @@ std::string writeSidecar(const ZelkSidecarCache& cache, const ZelkSidecarClip& c
         text += name;
         text += "\": ";
     };
-    for (const auto& [key, entry] : cache.clipValues) {
+    for (const auto& [key, entry] : cache.clipValues()) {
         if (entry.isNull) continue;
         const ZelkMetadataKeyInfo& info = clipMetadataKeyInfo(key);
         beginMember(info.name);
@@ -125,7 +125,7 @@ std::string writeSidecar(const ZelkSidecarCache& cache, const ZelkSidecarClip& c
     }
     // Without a rate, frames have no names.
     if (clip.timecodeRate != 0) {
-        for (const auto& [key, timeline] : cache.perFrameTimelines) {
+        for (const auto& [key, timeline] : cache.perFrameTimelines()) {
             const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(key);
             beginMember(info.name);
             appendTimeline(text, info.valueType, timeline, clip);

@@ -62,6 +62,22 @@ TEST_F(CodecTest, AllocationsMayFail)
     EXPECT_EQ(pictures, 1);
 }
 
+TEST_F(CodecTest, AFrameValueThatFoundNoMemoryLeavesTheSidecarReadable)
+{
+    const auto clip = makeClip();
+    ASSERT_EQ(read(*clip, 0), S_OK);
+    const Text key("exposure");
+    const Value stops(1.0f);
+    for (uint64_t allocation = 0, refused = true; refused; ++allocation) {
+        memorySupply.refuse(allocation);
+        frame->SetMetadata(key, stops);
+        refused = memorySupply.restore();
+        bool attached = false;
+        EXPECT_EQ(clip->SaveSidecarFile() | clip->ReloadSidecarFile() | clip->GetSidecarFileAttached(&attached), S_OK);
+        EXPECT_TRUE(attached) << allocation;
+    }
+}
+
 TEST_F(CodecTest, FailsWhileThereAreNoThreadsAndWorksAfterwards)
 {
     const Text path(samplePath("variant1"));

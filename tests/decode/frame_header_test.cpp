@@ -156,7 +156,7 @@ TEST(BufferSizes, HoldEverythingThatIsWritten)
 {
     constexpr uint64_t toPlanes = 0x0F, toRecords = 0x01, toCoefficientPlanes = 0xF1;
     constexpr uint64_t blocks = 120 * 135; // of 16 x 8
-    const uint32_t control = 1 << 1;       // 4 bits for each macroblock take a byte
+    const uint32_t aux = 1 << 1;           // 4 bits for each macroblock take a byte
     const struct {
         Stored stored;
         uint64_t jobFlags;
@@ -164,9 +164,9 @@ TEST(BufferSizes, HoldEverythingThatIsWritten)
         uint64_t bytes;
     } cases[] = {
         {{}, toPlanes, 0, 2 * 192 * blocks},
-        {{.flags = control}, toPlanes, 0, (2 * 192 + 1) * blocks},
-        {{.flags = control}, toPlanes, 1, 2 * 48 * blocks},
-        {{.flags = uint16_t(control | mode(1))}, toPlanes, 1, (2 * 192 + 1) * 80 * 90},
+        {{.flags = aux}, toPlanes, 0, (2 * 192 + 1) * blocks},
+        {{.flags = aux}, toPlanes, 1, 2 * 48 * blocks},
+        {{.flags = uint16_t(aux | mode(1))}, toPlanes, 1, (2 * 192 + 1) * 80 * 90},
         {{.version = 2}, toPlanes, 3, 2 * 192 * blocks},
         {{.version = 2}, toRecords, 3, 2 * 12 * blocks},
         {{.version = 2}, toCoefficientPlanes, 3, 2 * 192 * blocks},

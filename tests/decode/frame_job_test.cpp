@@ -248,10 +248,10 @@ TEST(FrameJob, JoinsTheTilesOfEveryLayout)
 {
     Scheduler scheduler;
     for (uint32_t variant = 0; variant < 4; ++variant) {
-        for (uint8_t controlCode = 0; controlCode < (variant == 2 ? 3 : 4); ++controlCode) {
+        for (uint8_t auxDepthCode = 0; auxDepthCode < (variant == 2 ? 3 : 4); ++auxDepthCode) {
             FrameSettings encoding = unevenTiles(variant);
-            encoding.controlCode = controlCode;
-            encoding.controls = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; };
+            encoding.auxDepthCode = auxDepthCode;
+            encoding.auxValue = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; };
             encoding.ditherLevel = 300;
             const Frame frame = encode(encoding);
             Bytes converted = frame.bytes;
@@ -279,7 +279,7 @@ TEST(FrameJob, JoinsTheTilesOfEveryLayout)
                     append(planes.plane2);
                     append(planes.auxPlane);
                     EXPECT_EQ(scheduler.run(frame, settings).planes, expected)
-                        << "variant " << variant << ", code " << int(controlCode) << ", scale " << scale;
+                        << "variant " << variant << ", code " << int(auxDepthCode) << ", scale " << scale;
                 }
             }
         }
@@ -292,8 +292,8 @@ TEST(FrameJob, PlacesCoefficientsByMacroblock)
     Scheduler scheduler;
     for (uint32_t variant = 0; variant < 4; ++variant) {
         FrameSettings encoding = unevenTiles(variant);
-        encoding.controlCode = 2;
-        encoding.controls = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; };
+        encoding.auxDepthCode = 2;
+        encoding.auxValue = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; };
         const Frame tiled = encode(encoding);
         encoding.columnWidths = {480};
         encoding.tileRows = 1;
@@ -415,7 +415,7 @@ TEST(FrameJob, RefusesWhatCannotBeDecoded)
             0},
         {"tile rows higher than the frame", [](Job& job) { job.header.tileRowHeight = job.header.height; }, 0},
         {"tile rows without height", [](Job& job) { job.header.tileRowHeight = 0; }, 0},
-        {"control values of three bytes", [](Job& job) { job.header.flags = 3 << 1 | 1 << 3; }},
+        {"aux values of three bytes", [](Job& job) { job.header.flags = 3 << 1 | 1 << 3; }},
         {"planes beyond 4 GiB",
             [](Job& job) {
                 job.header.width = job.header.height = 0xFFFF;

@@ -202,7 +202,7 @@ struct FrameCoder {
     BlockCoder full, half;
     uint32_t columns, rows, halfRows; // of a macroblock
     uint32_t partitions;
-    uint32_t controlBits;
+    uint32_t auxBits;
 
     // Stored samples from x to endX and from y to endY, as far as they fill macroblocks.
     std::vector<Bytes> encodeTile(uint32_t x, uint32_t y, uint32_t endX, uint32_t endY) const
@@ -223,8 +223,8 @@ struct FrameCoder {
                     full.put(writers, block.full.data() + side * columns / 2, columns, predictors[0]);
                 half.put(writers, block.blue.data(), columns / 2, predictors[1]);
                 half.put(writers, block.red.data(), columns / 2, predictors[2]);
-                const uint32_t controls = settings.controls ? settings.controls(column, row) : 0;
-                writers[0].put(controls, int(controlBits));
+                const uint32_t auxValue = settings.auxValue ? settings.auxValue(column, row) : 0;
+                writers[0].put(auxValue, int(auxBits));
             }
         }
         std::vector<Bytes> bytes;
@@ -260,7 +260,7 @@ Bytes encodeFrame(const FrameSettings& settings, const Picture& picture)
     const float quality = float(settings.quality) + 4;
     const FrameCoder coder{settings, picture, BlockCoder(fullFormat, fullSteps, quality / 32),
         BlockCoder(halfFormat, halfSteps, std::max(std::ceil(quality / 2), 4.0f) / 32), columns, rows,
-        uint32_t(halfFormat.rows), kept, settings.controlCode * (blockMode == 1 ? 8u : 4u)};
+        uint32_t(halfFormat.rows), kept, settings.auxDepthCode * (blockMode == 1 ? 8u : 4u)};
 
     std::vector<std::future<std::vector<Bytes>>> tiles; // column after column
     uint32_t x = 0;
@@ -283,7 +283,7 @@ Bytes encodeFrame(const FrameSettings& settings, const Picture& picture)
     put16(frame, 12, uint16_t(settings.width));
     put16(frame, 14, uint16_t(settings.height));
     put16(frame, 16, uint16_t(grid.rowHeight));
-    put16(frame, 18, uint16_t(settings.controlCode << 1 | blockMode << 3 | settings.scaleOffset << 8));
+    put16(frame, 18, uint16_t(settings.auxDepthCode << 1 | blockMode << 3 | settings.scaleOffset << 8));
     std::copy(settings.edgeWeights.begin(), settings.edgeWeights.end(), frame.begin() + 20);
     put16(frame, 28, settings.ditherLevel);
     put16(frame, 30, settings.ditherLevel);

@@ -44,8 +44,8 @@ struct FrameSettings {
     // How block edges are smoothed: four pairs of weights, neighbour and centre, and a code that gives each macroblock
     // 4 x code bits (8 x code in layout variant 2) to choose among them.
     std::array<uint8_t, 8> edgeWeights = {4, 8, 2, 12, 1, 14, 0, 16};
-    uint8_t controlCode = 0;
-    std::function<uint32_t(uint32_t column, uint32_t row)> controls = {}; // of each macroblock; otherwise 0
+    uint8_t auxDepthCode = 0;
+    std::function<uint32_t(uint32_t column, uint32_t row)> auxValue = {}; // of each macroblock; otherwise 0
 };
 
 Bytes encodeFrame(const FrameSettings& settings, const Picture& picture);

@@ -9,7 +9,8 @@
 #include "api/clip/resolution_scale.h"
 #include "api/clip/trim_job.h"
 #include "api/codec.h"
-#include "api/values/attributes.h"
+#include "api/values/clip_attributes.h"
+#include "api/values/frame_attributes.h"
 #include "api/values/metadata_values.h"
 #include "api/values/variant.h"
 #include "platform/numbers.h"
@@ -258,10 +259,7 @@ HRESULT ZelkClip::GetMetadataIterator(IZelkMetadataIterator** iterator)
 
 HRESULT ZelkClip::GetMetadataIterator(uint32_t filter, IZelkMetadataIterator** iterator)
 {
-    return giveObject(iterator, [&] {
-        const Session session(*this);
-        return new ZelkClipMetadataIterator(static_cast<IZelkClip&>(*this), mutex, reader, filter);
-    });
+    return giveObject(iterator, [&] { return new ZelkClipMetadataIterator(*this, filter); });
 }
 
 HRESULT ZelkClip::GetMetadata(CFStringRef name, VARIANT* value)
@@ -318,10 +316,8 @@ HRESULT ZelkClip::validateClipAttribute(Key key, const MetadataEntry& entry)
     case Key::ViewingGamut:
     case Key::ViewingCvngen:
         return clipMetadataKeyInfo(key).validator(info().calibration, entry, info().analogGain) ? S_OK : E_INVALIDARG;
-    case Key::Post3DLutMode: {
-        const auto mode = lutModeFromName(entry.data);
-        return mode && !block.allowsLutMode(*mode) ? E_INVALIDARG : S_OK;
-    }
+    case Key::Post3DLutMode:
+        return block.namesAbsentLut(entry.data) ? E_INVALIDARG : S_OK;
     default:
         return S_OK;
     }
@@ -385,10 +381,6 @@ void ZelkClip::fillBlock()
     fresh.anamorphicMode = block.anamorphicMode;
     fresh.anamorphicOverridden = block.anamorphicOverridden;
 
-    const auto readInto = [&]<class Value>(Key key, Value& value) {
-        const MetadataEntry entry = reader.metadata(key);
-        if (!entry.isNull) value = entry.as<Value>();
-    };
     const auto readPair = [&](Key key, uint32_t& first, uint32_t& second) {
         const MetadataEntry entry = reader.metadata(key);
         if (entry.isNull) return;
@@ -398,17 +390,12 @@ void ZelkClip::fillBlock()
     };
     readPair(Key::CropOrigin, fresh.cropRect.x, fresh.cropRect.y);
     readPair(Key::CropSize, fresh.cropRect.width, fresh.cropRect.height);
-    visitNumbers(
-        fresh, [&](ZelkClipAttribute attribute, auto& number) { readInto(*keyOfClipAttribute(attribute), number); });
-    visitNames(fresh, [&](ZelkClipAttribute attribute, uint32_t& index, const char*, auto&& indexOfName) {
-        const MetadataEntry name = reader.metadata(*keyOfClipAttribute(attribute));
-        if (!name.isNull) index = indexOfName(name.data).value_or(index);
-    });
-    const MetadataEntry gamutCompression = reader.metadata(Key::GamutCompressionEnable);
-    if (!gamutCompression.isNull) fresh.gamutCompression = gamutCompression.as<uint16_t>();
+    for (const ClipAttributeInfo& attribute : clipAttributeInfo()) {
+        const MetadataEntry entry = attribute.isSetting() ? reader.metadata(attribute.key) : MetadataEntry();
+        if (!entry.isNull) attribute.fromMetadata(fresh, entry);
+    }
     if (owner->configuration().anamorphicFromMetadataFlag() && !fresh.anamorphicOverridden) {
-        uint16_t isEnabled = 0;
-        readInto(Key::AnamorphicEnable, isEnabled);
+        const bool isEnabled = reader.metadata(Key::AnamorphicEnable).as<uint16_t>() != 0;
         fresh.anamorphicMode =
             isEnabled ? anamorphicModeFromName(reader.metadata(Key::Anamorphic).data).value_or(0) : 0;
     }
@@ -428,7 +415,7 @@ try {
     if (data.isNull || data.data.size() % sizeof(float) != 0) return nullptr;
     std::vector<float> floats(data.data.size() / sizeof(float));
     std::ranges::copy(data.data, reinterpret_cast<char*>(floats.data()));
-    return ZelkPost3DLut::make(*owner, name.data, title.data, size.as<uint16_t>(),
+    return ZelkPost3DLut::make(owner->heldPipeline(), name.data, title.data, size.as<uint16_t>(),
         Ref<SharedFloatBuffer>::take(new SharedFloatBuffer(floats)));
 } catch (const std::exception&) {
     return nullptr;
@@ -436,7 +423,8 @@ try {
 
 HRESULT ZelkClip::CloneProcessingAttributes(IZelkClipProcessingAttributes** attributes)
 {
-    return giveObject(attributes, [&] { return new ZelkClipProcessingAttributes(processingBlock(), *owner); });
+    return giveObject(
+        attributes, [&] { return new ZelkClipProcessingAttributes(processingBlock(), owner->heldPipeline()); });
 }
 
 HRESULT ZelkClip::GetClipAttribute(ZelkClipAttribute attribute, VARIANT* value)
@@ -446,13 +434,9 @@ HRESULT ZelkClip::GetClipAttribute(ZelkClipAttribute attribute, VARIANT* value)
 
 HRESULT ZelkClip::SetClipAttribute(ZelkClipAttribute attribute, const VARIANT* value)
 {
-    const auto key = keyOfClipAttribute(attribute);
-    if (!value || !key) return E_INVALIDARG;
-    return withReader([&]() -> HRESULT {
-        if (attribute == ZelkClipAttributeHighlightRecovery && !info().calibration.supportsHighlightRecovery())
-            return E_INVALIDARG;
-        return writeClipAttribute(*key, value);
-    });
+    const ClipAttributeInfo* const row = findWritableClipAttribute(attribute);
+    if (!value || !row || !isKeySupportedByCamera(info().calibration, row->key)) return E_INVALIDARG;
+    return withReader([&] { return writeClipAttribute(row->key, value); });
 }
 
 HRESULT ZelkClip::GetClipAttributeRange(ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly)

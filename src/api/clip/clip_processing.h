@@ -4,6 +4,7 @@
 #pragma once
 
 #include "api/clip/post_3d_lut.h"
+#include "api/values/clip_attributes.h"
 #include "api/values/object.h"
 #include "colour/camera_calibration.h"
 #include "colour/names.h"
@@ -14,13 +15,11 @@
 
 namespace zelk {
 
-class ZelkCodec;
-
 // A clip and a copy of its attributes answer it with a new copy of their block, which belongs to whoever asked.
 constexpr REFIID IID_ClipProcessingBlock = iid("9843BE21-955E-421D-905B-76E35CDC69FE");
 
 struct ClipProcessingBlock {
-    CameraCalibration calibration; // the block counts as filled only when it is found
+    CameraCalibration calibration;
     FrameRectangle cropRect{};
     uint16_t highlightRecovery = 0;
     uint16_t colourScienceGeneration = 4;
@@ -40,43 +39,15 @@ struct ClipProcessingBlock {
     // The 3D LUT that the mode chooses; null without one.
     ZelkPost3DLut* activePost3DLut() const { return lutFor(lutMode); }
     ZelkPost3DLut* lutFor(uint32_t mode) const;
-    bool allowsLutMode(uint32_t mode) const { return mode == lutDisabled || lutFor(mode); }
+    bool namesAbsentLut(std::string_view modeName) const;
 };
-
-// Calls `visit(attribute, value)` for every setting that is a plain number.
-template <class Block, class Visit>
-void visitNumbers(Block& block, Visit&& visit)
-{
-    visit(ZelkClipAttributeContrast, block.toneCurve.contrast);
-    visit(ZelkClipAttributeSaturation, block.toneCurve.saturation);
-    visit(ZelkClipAttributeMidpoint, block.toneCurve.midpoint);
-    visit(ZelkClipAttributeHighlights, block.toneCurve.highlights);
-    visit(ZelkClipAttributeShadows, block.toneCurve.shadows);
-    visit(ZelkClipAttributeBlackLevel, block.toneCurve.blackLevel);
-    visit(ZelkClipAttributeWhiteLevel, block.toneCurve.whiteLevel);
-    visit(ZelkClipAttributeVideoBlackLevel, block.videoBlackLevel);
-    visit(ZelkClipAttributeHighlightRecovery, block.highlightRecovery);
-    visit(ZelkClipAttributeColourScience, block.colourScienceGeneration);
-}
-
-// Calls `visit(attribute, index, name, indexOfName)` for every setting that is chosen by name.
-template <class Block, class Visit>
-void visitNames(Block& block, Visit&& visit)
-{
-    visit(ZelkClipAttributeGamma, block.gamma, gammaNames[block.gamma], gammaFromName);
-    visit(ZelkClipAttributeGamut, block.gamut, gamutNames[block.gamut], gamutFromName);
-    visit(ZelkClipAttributeLutMode, block.lutMode, post3dLutModeNames[block.lutMode], lutModeFromName);
-}
 
 // The block behind an interface that a caller hands in. False for an object that is not this library's.
 bool readProcessingBlock(IZelkClipProcessingAttributes& attributes, ClipProcessingBlock& block);
 
-// Reads an attribute of the block; E_FAIL for one of an absent 3D LUT.
-HRESULT getClipAttribute(const ClipProcessingBlock& block, ZelkClipAttribute attribute, VARIANT* value);
-
 class ZelkClipProcessingAttributes final : public Object<IZelkClipProcessingAttributes> {
 public:
-    ZelkClipProcessingAttributes(ClipProcessingBlock block, ZelkCodec& codec);
+    ZelkClipProcessingAttributes(ClipProcessingBlock block, HeldPipeline pipeline);
 
     HRESULT GetClipAttribute(ZelkClipAttribute attribute, VARIANT* value) override;
     HRESULT SetClipAttribute(ZelkClipAttribute attribute, const VARIANT* value) override;
@@ -88,11 +59,10 @@ public:
 
 private:
     HRESULT queryFurther(REFIID id, void** out) override;
-    HRESULT setNumber(ZelkClipAttribute attribute, const VARIANT& value);
-    HRESULT setName(ZelkClipAttribute attribute, const VARIANT& value);
-    HRESULT setLutPart(ZelkClipAttribute attribute, const VARIANT& value);
+    HRESULT setSetting(const ClipAttributeInfo& setting, const VARIANT& value);
+    HRESULT setLutPart(ZelkMetadataKey key, const VARIANT& value);
 
-    Ref<ZelkCodec> codec;
+    const HeldPipeline pipeline;
     ClipProcessingBlock block;
     // What the sidecar's 3D LUT is made of. Callers set the parts one by one.
     Ref<SharedFloatBuffer> lutData;

@@ -6,7 +6,7 @@
 #include "api/clip/metadata_iterator.h"
 #include "api/clip/resolution_scale.h"
 #include "api/codec.h"
-#include "api/values/attributes.h"
+#include "api/values/frame_attributes.h"
 #include "api/values/metadata_values.h"
 
 #include <algorithm>
@@ -218,7 +218,6 @@ HRESULT ZelkFrame::buildDecodeState(DecodeState& state, Ref<ZelkPost3DLut>& lut,
     } else if (!readFrameRecord(*frameAttributes, values)) {
         return E_INVALIDARG;
     }
-    if (!settings.calibration.found) return E_FAIL;
 
     // Read once, as another thread may choose anew meanwhile.
     const auto [scaleIndex, flip] = resolutionScaleToIndex(resolutionScale);

@@ -2,7 +2,7 @@
 
 #include "api/clip/frame_processing.h"
 
-#include "api/values/attributes.h"
+#include "api/values/frame_attributes.h"
 #include "api/values/metadata_values.h"
 #include "api/values/variant.h"
 #include "container/movie_reader.h"
@@ -46,7 +46,6 @@ HRESULT ZelkFrameProcessingAttributes::GetFrameAttribute(ZelkFrameAttribute attr
 HRESULT ZelkFrameProcessingAttributes::SetFrameAttribute(ZelkFrameAttribute attribute, const VARIANT* value)
 {
     if (!value) return E_INVALIDARG;
-    if (!calibration.found) return E_FAIL;
     const auto key = keyOfFrameAttribute(attribute);
     if (!key || !isFrameKeyEditableForCamera(calibration, *key)) return E_INVALIDARG;
     return guarded([&] {

@@ -25,10 +25,10 @@ bool metadataKeyPassesFilter(bool isInternal, uint32_t filter)
     return filter == allKeys || (filter == publicKeys && !isInternal);
 }
 
-ZelkClipMetadataIterator::ZelkClipMetadataIterator(
-    IUnknown& clip, std::mutex& clipMutex, ZelkMovieReader& reader, uint32_t filter)
-    : clip(&clip), clipMutex(clipMutex), filter(filter), current(reader)
+ZelkClipMetadataIterator::ZelkClipMetadataIterator(ZelkClip& clip, uint32_t filter)
+    : clip(&clip), filter(filter), current(*ZelkClip::Session(clip))
 {
+    const ZelkClip::Session session(clip);
     if (!current.atEnd() && !passes()) advance(current, [&] { return passes(); });
 }
 
@@ -39,20 +39,21 @@ bool ZelkClipMetadataIterator::passes() const
 
 HRESULT ZelkClipMetadataIterator::Next()
 {
-    const std::lock_guard lock(clipMutex);
+    const ZelkClip::Session session(*clip);
     return guarded([&] { return advance(current, [&] { return passes(); }); });
 }
 
 HRESULT ZelkClipMetadataIterator::GetKey(CFStringRef* key)
 {
     if (!key) return E_POINTER;
+    const ZelkClip::Session session(*clip);
     return current.atEnd() ? E_FAIL : giveString(clipMetadataKeyInfo(current.key()).name, key);
 }
 
 HRESULT ZelkClipMetadataIterator::GetData(VARIANT* value)
 {
     if (!value) return E_POINTER;
-    const std::lock_guard lock(clipMutex);
+    const ZelkClip::Session session(*clip);
     if (current.atEnd()) return E_FAIL;
     return guarded(
         [&] { return metadataValueToVariant(clipMetadataKeyInfo(current.key()).valueType, current.value(), *value); });

@@ -2,10 +2,9 @@
 
 #pragma once
 
+#include "api/clip/clip.h"
 #include "api/values/object.h"
 #include "container/metadata_iterators.h"
-
-#include <mutex>
 
 namespace zelk {
 
@@ -15,8 +14,7 @@ bool metadataKeyPassesFilter(bool isInternal, uint32_t filter);
 
 class ZelkClipMetadataIterator final : public Object<IZelkMetadataIterator> {
 public:
-    // Made with the clip's mutex held. The owner keeps mutex and reader alive.
-    ZelkClipMetadataIterator(IUnknown& clip, std::mutex& clipMutex, ZelkMovieReader& reader, uint32_t filter);
+    ZelkClipMetadataIterator(ZelkClip& clip, uint32_t filter);
 
     HRESULT Next() override;
     HRESULT GetKey(CFStringRef* key) override;
@@ -25,10 +23,9 @@ public:
 private:
     bool passes() const;
 
-    const Ref<IUnknown> clip;
-    std::mutex& clipMutex;
+    const Ref<ZelkClip> clip;
     const uint32_t filter;
-    ZelkMetadataIterator current;
+    ZelkMetadataIterator current; // only within a session of the clip
 };
 
 class ZelkFrameMetadataIterator final : public Object<IZelkMetadataIterator> {

@@ -2,7 +2,6 @@
 
 #include "api/clip/post_3d_lut.h"
 
-#include "api/codec.h"
 #include "api/values/variant.h"
 #include "sidecar/cube_writer.h"
 
@@ -32,22 +31,23 @@ uint32_t SharedFloatBuffer::Release()
 }
 
 ZelkPost3DLut::ZelkPost3DLut(
-    ZelkCodec& codec, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data)
-    : codec(&codec), lutName(std::move(name)), lutTitle(std::move(title)), edge(size), data(std::move(data))
+    HeldPipeline pipeline, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data)
+    : held(std::move(pipeline)), lutName(std::move(name)), lutTitle(std::move(title)), edge(size), data(std::move(data))
 {
 }
 
 Ref<ZelkPost3DLut> ZelkPost3DLut::make(
-    ZelkCodec& codec, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data)
+    HeldPipeline pipeline, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data)
 {
     if (data->floats().size() != 3 * uint64_t(size) * size * size) return nullptr;
-    return Ref<ZelkPost3DLut>::take(new ZelkPost3DLut(codec, std::move(name), std::move(title), size, std::move(data)));
+    return Ref<ZelkPost3DLut>::take(
+        new ZelkPost3DLut(std::move(pipeline), std::move(name), std::move(title), size, std::move(data)));
 }
 
 ZelkPost3DLut::~ZelkPost3DLut()
 {
     for (const auto& [queue, resource] : pipelineCopies) {
-        codec->dispatcher().context().releaseResource(queue.first, queue.second, resource);
+        held.context.releaseResource(queue.first, queue.second, resource);
     }
 }
 
@@ -79,7 +79,7 @@ HRESULT ZelkPost3DLut::GetResourceSizeBytes(uint32_t* size)
 HRESULT ZelkPost3DLut::GetResourceGpu(void* context, void* commandQueue, ZelkResourceType* type, void** resource)
 {
     if (!type || !resource) return E_POINTER;
-    PipelineContext& pipeline = codec->dispatcher().context();
+    PipelineContext& pipeline = held.context;
     if (pipeline.pipeline == ZelkPipelineCpu) return E_UNEXPECTED;
     return guarded([&] {
         const std::lock_guard lock(mutex);

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "api/devices/pipeline_context.h"
 #include "api/values/object.h"
 #include "platform/memory.h"
 
@@ -11,8 +12,6 @@
 #include <string>
 
 namespace zelk {
-
-class ZelkCodec;
 
 // Floats on whole pages, so that devices can take them as they are. The rest of the last page is zero.
 class SharedFloatBuffer {
@@ -37,7 +36,7 @@ class ZelkPost3DLut final : public Object<IZelkPost3DLut> {
 public:
     // Null unless the data hold size^3 triplets: red, green, blue, with the red index slowest.
     static Ref<ZelkPost3DLut> make(
-        ZelkCodec& codec, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data);
+        HeldPipeline pipeline, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data);
 
     HRESULT GetName(CFStringRef* name) override;
     HRESULT GetTitle(CFStringRef* title) override;
@@ -53,10 +52,11 @@ public:
     const Ref<SharedFloatBuffer>& shareData() const { return data; }
 
 private:
-    ZelkPost3DLut(ZelkCodec& codec, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data);
+    ZelkPost3DLut(
+        HeldPipeline pipeline, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data);
     ~ZelkPost3DLut() override;
 
-    Ref<ZelkCodec> codec;
+    const HeldPipeline held;
     const std::string lutName;
     const std::string lutTitle;
     const uint16_t edge;

@@ -4,7 +4,7 @@
 
 #include "api/clip/frame_processing.h"
 #include "api/codec.h"
-#include "api/values/attributes.h"
+#include "api/values/clip_attributes.h"
 #include "container/metadata_iterators.h"
 
 #include <algorithm>
@@ -43,14 +43,9 @@ Metadata lutMetadata(const ClipProcessingBlock& block)
 Metadata settingsMetadata(const ClipProcessingBlock& block)
 {
     Metadata metadata;
-    visitNumbers(block, [&](ZelkClipAttribute attribute, auto number) {
-        metadata[*keyOfClipAttribute(attribute)] = MetadataEntry(number);
-    });
-    visitNames(block, [&](ZelkClipAttribute attribute, uint32_t, const char* name, auto&&) {
-        metadata[*keyOfClipAttribute(attribute)] = MetadataEntry(std::string(name));
-    });
-    MetadataEntry& gamutCompression = metadata[Key::GamutCompressionEnable];
-    if (block.gamutCompression >= 0) gamutCompression = MetadataEntry(uint16_t(block.gamutCompression));
+    for (const ClipAttributeInfo& attribute : clipAttributeInfo()) {
+        if (attribute.isSetting()) metadata[attribute.key] = attribute.toMetadata(block);
+    }
     return metadata;
 }
 

@@ -77,4 +77,10 @@ private:
     Ref<IZelkPipelineDevice> device; // the configuration may take another after a set-up that failed
 };
 
+// A codec's pipeline, for objects that may outlast the caller's own reference to the codec.
+struct HeldPipeline {
+    Ref<IZelkCodec> codec;
+    PipelineContext& context;
+};
+
 } // namespace zelk

@@ -10,8 +10,8 @@ namespace zelk {
 ZelkDecodeProcessJob::ZelkDecodeProcessJob(ZelkCodec& codec, IZelkCallback* callback, IZelkFrame* frame,
     int32_t stepsTotal, Ref<ZelkProcessedImage> image, uint32_t jobFlags, JobProcessingMode mode, IZelkPost3DLut* lut,
     JobBufferSet& buffers)
-    : ZelkDispatchedJob(codec, callback, stepsTotal),
-      context(codec.dispatcher().context()),
+    : ZelkDispatchedJob(codec, codec.dispatcher(), callback, stepsTotal),
+      context(dispatcher.context()),
       frame(frame),
       post3DLut(lut),
       processedImage(std::move(image)),
@@ -26,7 +26,7 @@ ZelkDecodeProcessJob::ZelkDecodeProcessJob(ZelkCodec& codec, IZelkCallback* call
     request.flipVertical = state().flipVertical;
     request.anamorphicMode = state().anamorphicMode;
     request.lutSize = state().lutSize;
-    request.gpuProcessing = codec.dispatcher().isGpuCapable() && jobFlags & JobFlagsBackEndStages;
+    request.gpuProcessing = dispatcher.isGpuCapable() && jobFlags & JobFlagsBackEndStages;
     request.boundaryFilterEnabled = true;
     request.ditherEnabled = true;
 }
@@ -38,7 +38,7 @@ ZelkDecodeProcessJob::~ZelkDecodeProcessJob()
 
 HRESULT ZelkDecodeProcessJob::runNextStep()
 {
-    if (mode == JobProcessingMode::CallerBuffers) return submitTo(codec.dispatcher().scheduler());
+    if (mode == JobProcessingMode::CallerBuffers) return submitTo(dispatcher.scheduler());
     if (mode == JobProcessingMode::BackEnd) return submitTo(*context.decoderPipeline);
     if (stepsDone > 0) {
         endUpload();
@@ -68,7 +68,7 @@ HRESULT ZelkDecodeProcessJob::runStaged()
         if (result < 0) return result;
         buffers.lutBuffer = borrowed(table, state().lutByteSize);
     }
-    return submitTo(codec.dispatcher().scheduler());
+    return submitTo(dispatcher.scheduler());
 }
 
 HRESULT ZelkDecodeProcessJob::uploadStaged()
@@ -103,7 +103,7 @@ HRESULT ZelkDecodeProcessJob::uploadStaged()
         if (!lut) return E_OUTOFMEMORY;
         buffers.lutResource = borrowed(lut, lutBytes);
     }
-    return submitTo(codec.dispatcher().scheduler());
+    return submitTo(dispatcher.scheduler());
 }
 
 void ZelkDecodeProcessJob::endUpload()

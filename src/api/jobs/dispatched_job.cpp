@@ -2,12 +2,13 @@
 
 #include "api/jobs/dispatched_job.h"
 
-#include "api/codec.h"
+#include "api/jobs/job_dispatcher.h"
 
 namespace zelk {
 
-ZelkDispatchedJob::ZelkDispatchedJob(ZelkCodec& codec, IZelkCallback* callback, int32_t stepsTotal)
-    : ZelkJob(codec, callback), stepsTotal(stepsTotal)
+ZelkDispatchedJob::ZelkDispatchedJob(
+    ZelkCodec& codec, JobDispatcher& dispatcher, IZelkCallback* callback, int32_t stepsTotal)
+    : ZelkJob(codec, callback), dispatcher(dispatcher), stepsTotal(stepsTotal)
 {
 }
 
@@ -19,7 +20,7 @@ HRESULT ZelkDispatchedJob::Submit()
         // The dispatcher's reference, made before the step: once that has started, nothing may fail any more.
         std::list<Ref<ZelkDispatchedJob>> place{this};
         const HRESULT step = runNextStep();
-        if (step >= 0) codec.dispatcher().queueForCompletion(place);
+        if (step >= 0) dispatcher.queueForCompletion(place);
         return step;
     });
     if (result < 0) state = State::Created;

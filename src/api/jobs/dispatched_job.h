@@ -18,10 +18,11 @@ public:
     HRESULT Abort() override; // before Submit only
 
 protected:
-    ZelkDispatchedJob(ZelkCodec& codec, IZelkCallback* callback, int32_t stepsTotal);
+    ZelkDispatchedJob(ZelkCodec& codec, JobDispatcher& dispatcher, IZelkCallback* callback, int32_t stepsTotal);
 
     void* token() { return this; } // for JobStepReceiver::onJobStepDone
 
+    JobDispatcher& dispatcher;
     int32_t stepsDone = 0; // under the dispatcher's mutex, like the next
     bool success = true;
 

@@ -2,7 +2,6 @@
 
 #include "api/jobs/job_dispatcher.h"
 
-#include "api/codec.h"
 #include "api/jobs/decode_process_job.h"
 #include "api/jobs/processed_image.h"
 #include "platform/memory.h"

@@ -15,6 +15,17 @@ void setVariantText(VARIANT& variant, std::string_view text)
     setVariant(variant, string ? string : createCFString(""));
 }
 
+void setVariantTexts(VARIANT* variants, std::span<const char* const> texts)
+{
+    size_t made = 0;
+    try {
+        for (; made < texts.size(); ++made) setVariantText(variants[made], texts[made]);
+    } catch (...) {
+        while (made > 0) VariantClear(&variants[--made]);
+        throw;
+    }
+}
+
 } // namespace zelk
 
 HRESULT VariantInit(VARIANT* variant)

@@ -41,6 +41,16 @@ requires(variantTypeOf<Value> != VariantTypeEmpty) void setVariant(VARIANT& vari
 // A new string; the empty one when the text is not UTF-8.
 void setVariantText(VARIANT& variant, std::string_view text);
 
+// One for each text, or none and an exception: a caller clears nothing after a failure.
+void setVariantTexts(VARIANT* variants, std::span<const char* const> texts);
+
+template <auto limits>
+void giveLimits(VARIANT& low, VARIANT& high)
+{
+    setVariant(low, limits.low);
+    setVariant(high, limits.high);
+}
+
 // The value, or null when the record holds another type. A string or an array may itself be null.
 template <class Value>
 const Value* variantValue(const VARIANT& variant)

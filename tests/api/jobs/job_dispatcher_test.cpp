@@ -18,7 +18,7 @@ class TestJob final : public ZelkDispatchedJob {
 public:
     using Step = std::function<HRESULT(TestJob&)>;
     TestJob(ZelkCodec& codec, IZelkCallback* callback, int32_t steps, Step step)
-        : ZelkDispatchedJob(codec, callback, steps), step(std::move(step))
+        : ZelkDispatchedJob(codec, codec.dispatcher(), callback, steps), step(std::move(step))
     {
     }
     void end(bool succeeded = true) { codec.dispatcher().onJobStepDone(succeeded, token()); }

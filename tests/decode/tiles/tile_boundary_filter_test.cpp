@@ -14,7 +14,7 @@ constexpr std::array<uint8_t, 8> weightPairs{0, 16, 4, 8, 2, 12, 16, 16}; // the
 
 using Place = std::pair<uint32_t, uint32_t>; // row, column
 
-TEST(BlockEdges, FieldsOfTheControlBytesChooseTheirSegment)
+TEST(BlockEdges, FieldsOfTheAuxPlaneChooseTheirSegment)
 {
     struct Segment {
         uint32_t byte, shift;

@@ -107,7 +107,7 @@ TEST(TileDecoders, GiveThePlanesOfTheSampleClips)
     }
 }
 
-FrameSettings unevenTiles(uint32_t variant, uint8_t controlCode)
+FrameSettings unevenTiles(uint32_t variant, uint8_t auxDepthCode)
 {
     return {.width = 480,
         .height = 244,
@@ -116,21 +116,21 @@ FrameSettings unevenTiles(uint32_t variant, uint8_t controlCode)
         .columnWidths = {144, 48, 288},
         .rowHeight = 96,
         .quality = 8,
-        .quantTableSelect = uint8_t(controlCode % 2 ? 34 : 0),
-        .controlCode = controlCode,
-        .controls = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; }};
+        .quantTableSelect = uint8_t(auxDepthCode % 2 ? 34 : 0),
+        .auxDepthCode = auxDepthCode,
+        .auxValue = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; }};
 }
 
 TEST(TileDecoders, AgreeWithPlainDecoders)
 {
     for (uint32_t variant = 0; variant < 4; ++variant) {
-        for (uint8_t controlCode = 0; controlCode < (variant == 2 ? 3 : 4); ++controlCode) {
-            const FrameSettings settings = unevenTiles(variant, controlCode);
+        for (uint8_t auxDepthCode = 0; auxDepthCode < (variant == 2 ? 3 : 4); ++auxDepthCode) {
+            const FrameSettings settings = unevenTiles(variant, auxDepthCode);
             Bytes frame = encodeFrame(settings, movingScene(0, 0.3f));
             ASSERT_TRUE(convertFrame(frame));
             for (uint32_t scale = settings.scaleOffset; scale < 4; ++scale) {
                 SCOPED_TRACE(testing::Message()
-                             << "variant " << variant << ", code " << int(controlCode) << ", scale " << scale);
+                             << "variant " << variant << ", code " << int(auxDepthCode) << ", scale " << scale);
                 const FramePlanes planes = decodeFrame(frame, scale, false);
                 const FramePlanes expected = decodeFrame(frame, scale, false, plainTileDecoder(scale));
                 EXPECT_TRUE(planes.intact);

@@ -1,4 +1,4 @@
-// What the processing attributes of clips and frames may be: types, ranges and lists, for a camera's calibration.
+// The attributes of a frame: the key that keeps each, and what a camera allows for it.
 
 #pragma once
 
@@ -11,14 +11,9 @@
 namespace zelk {
 
 // The key that keeps an attribute in the metadata; nothing for one that can't be set.
-std::optional<ZelkMetadataKey> keyOfClipAttribute(ZelkClipAttribute attribute);
 std::optional<ZelkMetadataPerFrameKey> keyOfFrameAttribute(ZelkFrameAttribute attribute);
 
 // Every out pointer may be null. Lists are written whole, whatever the array holds.
-HRESULT getClipAttributeRange(
-    const CameraCalibration& calibration, ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly);
-HRESULT getClipAttributeList(const CameraCalibration& calibration, ZelkClipAttribute attribute, VARIANT* values,
-    uint32_t* count, bool* readOnly);
 HRESULT getFrameAttributeRange(
     const CameraCalibration& calibration, ZelkFrameAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly);
 HRESULT getFrameAttributeList(const CameraCalibration& calibration, ZelkFrameAttribute attribute, VARIANT* values,
