@@ -1,7 +1,8 @@
 // The public interface: open raw camera clips, read and develop their frames, change their settings, export ranges.
 //
 // Objects are counted. What an operation hands out (an object, a string, a value) is the caller's to release;
-// arguments, and pointers into an object's memory, are lent.
+// arguments, and pointers into an object's memory, are lent. A device's context and command queue that are passed to an
+// operation must outlive the codec and its resource manager; SetFromPipelineDevice sees to that for those it takes.
 //
 // Every operation may be called from any thread. The factory, codecs, configurations, clips, frames, jobs and
 // everything that never changes serve several threads at once. Iterators, devices, texture helpers, copied settings and
@@ -91,7 +92,8 @@ constexpr uint32_t code(const char (&text)[5])
 
 } // namespace zelk
 
-// Where frames are developed. All but the first need a library of their own, found beside this one.
+// Where frames are developed. All but the first need a library of their own. It is looked for beside this one, and in
+// the folders "CorvantineRawAPI.framework/Libraries" and "CorvantineRawAPI" there and in the working directory.
 enum ZelkPipeline : uint32_t {
     ZelkPipelineCpu = zelk::code("cpub"),       // on the processor
     ZelkPipelineMetal = zelk::code("metl"),     // the library DecoderMetal
@@ -707,8 +709,8 @@ struct IZelkCallback : IUnknown {
 // which ends with its threads when the last of them has gone.
 struct IZelkCodec : IUnknown {
     static constexpr REFIID id = zelk::iid("1B63C1B6-8104-459F-80ED-734FA020C3BD");
-    // From here on the pipeline can't be changed. E_INVALIDARG: no path. E_FAIL: no clip, a damaged one, or a pipeline
-    // that doesn't work here.
+    // From here on the pipeline can't be changed. E_INVALIDARG: no path. E_FAIL: no clip, a damaged one, a pipeline
+    // that doesn't work here, or no threads for its workers.
     virtual HRESULT OpenClip(CFStringRef path, IZelkClip** clip) = 0;
     // The same with another anamorphic ratio; null for the clip's own.
     virtual HRESULT OpenClipWithAnamorphicOverride(
@@ -749,8 +751,8 @@ struct IZelkConfiguration : IUnknown {
     virtual HRESULT SetPerFrameTimeline(bool) = 0;
     // Whether it is on.
     virtual HRESULT GetPerFrameTimeline(bool*) = 0;
-    // Takes pipeline, handles and instruction set of a device and keeps the device. E_FAIL: no instruction set was
-    // chosen for it, or too late.
+    // Takes pipeline, handles and instruction set of a device and keeps the device; as with SetPipeline, the pipeline
+    // in force keeps its handles. E_FAIL: no instruction set was chosen for it, or too late.
     virtual HRESULT SetFromPipelineDevice(IZelkPipelineDevice*) = 0;
     // Whether it is on.
     virtual HRESULT GetAnamorphicFromMetadata(bool*) = 0;

@@ -4,7 +4,7 @@
 // The numbers are those of a generic sensor, calculated from formulas, and of no real camera. A camera's own data takes
 // the place of its blocks; no code changes for that.
 
-#include "colour/camera_calibration.h"
+#include "colour/calibration_data.h"
 
 namespace zelk {
 namespace {

@@ -2,6 +2,7 @@
 
 #include "colour/camera_calibration.h"
 
+#include "colour/calibration_data.h"
 #include "platform/numbers.h"
 
 #include <algorithm>

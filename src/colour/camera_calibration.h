@@ -125,8 +125,6 @@ struct CameraCalibration {
     bool appliesAsShotWhiteBalance() const;
 };
 
-extern const std::array<CameraCalibrationTable, 43> cameraCalibrationTables;
-
 // Null for an unknown model.
 const CameraCalibrationTable* cameraCalibrationTable(uint32_t modelId);
 

@@ -168,4 +168,18 @@ constexpr size_t tableSize = std::tuple_size_v<OutputKernelTable>;
 constinit const OutputKernelTable ThreePlaneKernels = makeTable<false>(std::make_index_sequence<tableSize>());
 constinit const OutputKernelTable CellPlaneKernels = makeTable<true>(std::make_index_sequence<tableSize>());
 
+OutputKernel selectOutputKernel(uint32_t layoutVariant, ZelkResourceFormat resourceFormat, uint32_t scaleIndex,
+    const OutputKernelParams& params, bool flip, uint32_t lutSize)
+{
+    const OutputFormat* const format = findOutputFormat(resourceFormat);
+    if (!format) return nullptr;
+    const uint32_t flags =
+        (params.highlightRecovery != 0) * Flags::HighlightRecovery |
+        (params.saturationFactor != 0) * Flags::Saturation | flip * Flags::FlipVertical |
+        (lutSize != 0) * Flags::Post3DLut | (params.gamutCompression != 0) * Flags::GamutCompression |
+        (params.chromaRollOff != 0) * Flags::ChromaRollOff | (scaleIndex == 0) * Flags::FullResolution;
+    return (layoutVariant ? CellPlaneKernels
+                          : ThreePlaneKernels)[flags * outputFormats.size() + size_t(format - outputFormats.data())];
+}
+
 } // namespace zelk

@@ -1,7 +1,8 @@
-// Fills the parameter block of the output kernels and picks the kernel that a frame needs.
+// Fills the parameter block of the output kernels.
+
+#include "kernels/params.h"
 
 #include "colour/processing_parameters.h"
-#include "kernels/output_kernel.h"
 #include "platform/numbers.h"
 
 #include <algorithm>
@@ -11,11 +12,6 @@
 
 namespace zelk {
 namespace {
-
-auto findFormat(ZelkResourceFormat resourceFormat)
-{
-    return std::ranges::find(outputFormats, resourceFormat, &OutputFormat::code);
-}
 
 std::array<float, 6> firstColumns(const Matrix3& matrix)
 {
@@ -142,8 +138,8 @@ void fillOutputKernelParams(
     if (params.chromaRollOff) setChromaRollOff(params, processing);
     params.anamorphicMode = request.anamorphicMode;
 
-    const auto format = findFormat(request.resourceFormat);
-    const int sampleBytes = format == outputFormats.end() ? 4 : format->sampleBytes;
+    const OutputFormat* const format = findOutputFormat(request.resourceFormat);
+    const int sampleBytes = format ? format->sampleBytes : 4;
     if (processing.saturation != 1 || request.lutSize != 0 || sampleBytes == 4) {
         std::memcpy(params.outputLut.data(), processing.outputLut.data(), sizeof processing.outputLut);
     } else if (sampleBytes == 2) {
@@ -153,19 +149,10 @@ void fillOutputKernelParams(
     }
 }
 
-OutputKernel selectOutputKernel(uint32_t layoutVariant, ZelkResourceFormat resourceFormat, uint32_t scaleIndex,
-    const OutputKernelParams& params, bool flip, uint32_t lutSize)
+const OutputFormat* findOutputFormat(ZelkResourceFormat code)
 {
-    const auto format = findFormat(resourceFormat);
-    if (format == outputFormats.end()) return nullptr;
-    using Flags = OutputKernelFlags;
-    const uint32_t flags =
-        (params.highlightRecovery != 0) * Flags::HighlightRecovery |
-        (params.saturationFactor != 0) * Flags::Saturation | flip * Flags::FlipVertical |
-        (lutSize != 0) * Flags::Post3DLut | (params.gamutCompression != 0) * Flags::GamutCompression |
-        (params.chromaRollOff != 0) * Flags::ChromaRollOff | (scaleIndex == 0) * Flags::FullResolution;
-    return (layoutVariant ? CellPlaneKernels
-                          : ThreePlaneKernels)[flags * outputFormats.size() + size_t(format - outputFormats.begin())];
+    const auto format = std::ranges::find(outputFormats, code, &OutputFormat::code);
+    return format == outputFormats.end() ? nullptr : &*format;
 }
 
 } // namespace zelk

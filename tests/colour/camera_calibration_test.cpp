@@ -1,5 +1,6 @@
 // Consistency of the camera tables, and the look-ups in them.
 
+#include "colour/calibration_data.h"
 #include "colour/camera_calibration.h"
 
 #include <cmath>

@@ -1,5 +1,6 @@
 // Blocks of parameters for all cameras, gammas and gamuts, and for values that no camera would write.
 
+#include "colour/calibration_data.h"
 #include "colour/camera_calibration.h"
 #include "colour/names.h"
 #include "colour/output_lut.h"

@@ -1,0 +1,11 @@
+// The constants of every camera model.
+
+#pragma once
+
+#include "colour/camera_calibration.h"
+
+namespace zelk {
+
+extern const std::array<CameraCalibrationTable, 43> cameraCalibrationTables;
+
+} // namespace zelk
