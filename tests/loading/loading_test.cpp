@@ -2,6 +2,7 @@
 // of that has to be gone when the library is closed.
 
 #include "helpers.h"
+#include "thread_count.h"
 
 #include <dlfcn.h>
 #include <filesystem>
@@ -19,26 +20,9 @@ SAFEARRAY* SafeArrayCreate(uint32_t, uint32_t, const SafeArrayBound*)
 
 namespace {
 
-size_t countOpen(const char* folder)
-{
-    return size_t(std::distance(std::filesystem::directory_iterator(folder), {}));
-}
-size_t threadCount()
-{
-    return countOpen("/proc/self/task");
-}
 size_t fileCount()
 {
-    return countOpen("/proc/self/fd");
-}
-
-// The system takes a moment to clear away a thread that has been joined.
-size_t threadCountOnce(size_t expected)
-{
-    for (int pauses = 0; pauses < 500 && threadCount() != expected; ++pauses) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return threadCount();
+    return size_t(std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}));
 }
 
 struct Caller final : Callback {
@@ -56,12 +40,6 @@ struct Caller final : Callback {
 
 class LoadingTest : public testing::Test {
 protected:
-    // A sanitizer adds a thread of its own with the first one.
-    void SetUp() override
-    {
-        std::thread([] {}).join();
-    }
-
     void load() { library = dlopen(ZELK_LIBRARY, RTLD_NOW | RTLD_LOCAL); }
 
     template <class Function>
@@ -117,7 +95,7 @@ void read(IZelkClip& clip)
 
 TEST_F(LoadingTest, StartsAndOpensNothingByItself)
 {
-    const size_t threads = threadCount(), files = fileCount();
+    const size_t threads = threadCountAtRest(), files = fileCount();
     load();
     ASSERT_TRUE(isMapped());
     EXPECT_EQ(threadCount(), threads);
@@ -128,7 +106,7 @@ TEST_F(LoadingTest, StartsAndOpensNothingByItself)
 
 TEST_F(LoadingTest, LeavesNoThreadBehindHoweverOftenItIsUsed)
 {
-    const size_t threads = threadCount(), files = fileCount();
+    const size_t threads = threadCountAtRest(), files = fileCount();
     for (int i = 1; i <= 5; ++i) {
         load();
         makeCodec();

@@ -1,9 +1,9 @@
 // Graphs keep their order, whatever threads run them, and leave no thread behind.
 
 #include "platform/task_graph.h"
+#include "thread_count.h"
 
 #include <atomic>
-#include <filesystem>
 #include <gtest/gtest.h>
 #include <numeric>
 #include <thread>
@@ -11,20 +11,6 @@
 
 namespace zelk {
 namespace {
-
-size_t threadCount()
-{
-    return size_t(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
-}
-
-// The system takes a moment to clear away a thread that has been joined.
-size_t threadCountOnce(size_t expected)
-{
-    for (int pauses = 0; pauses < 500 && threadCount() != expected; ++pauses) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
-    return threadCount();
-}
 
 // A diamond over a row of plain numbers: each stage reads what the one before has written without any lock.
 struct Diamond {
@@ -114,8 +100,7 @@ TEST(TaskGraph, AnEmptyGraphCompletesAndMayBeDestroyedByItsCompletion)
 
 TEST(TaskGraph, RunsAsManyWorkersAsAskedAndEndsThem)
 {
-    std::thread([] {}).join(); // a sanitizer adds a thread of its own with the first one
-    const size_t before = threadCount();
+    const size_t before = threadCountAtRest();
     const uint32_t all = std::thread::hardware_concurrency();
     for (const uint32_t workers : {1u, 3u, all}) {
         TaskExecutor executor(workers);
