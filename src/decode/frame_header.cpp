@@ -181,8 +181,8 @@ ScaledGeometry computeScaledGeometry(
 
 uint32_t bytesPerPixel(ZelkResourceFormat resourceFormat)
 {
-    const auto format = std::ranges::find(outputFormats, resourceFormat, &OutputFormat::code);
-    return format == outputFormats.end() ? 0 : format->pixelBytes();
+    const OutputFormat* const format = findOutputFormat(resourceFormat);
+    return format ? format->pixelBytes() : 0;
 }
 
 std::optional<BufferSizes> computeBufferSizes(const ZelkFrameHeader& header, uint32_t processedWidth,

@@ -22,8 +22,8 @@ public:
     // All three come before the first frame, or while idle.
     void setDispatcher(JobStepReceiver* dispatcher);
     void setInstructionSet(InstructionSetServices* instructionSet);
-    void startWorkers(
-        uint32_t count); // at most one for each hardware thread, which 0 stands for; throws without threads
+    // At most one for each hardware thread, which 0 stands for. Throws without threads.
+    void startWorkers(uint32_t count);
 
     // Hands a frame to the workers and returns; blocks while 32 frames are in flight. The parameters may be null when
     // the flags ask for no image. True: JobStepReceiver::onJobStepDone follows exactly once, from a worker thread and

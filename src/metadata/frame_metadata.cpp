@@ -9,6 +9,7 @@
 #include <span>
 
 namespace zelk {
+
 MetadataEntry frameMetadataValue(const ZelkMetadataPerFrameRecord& record, ZelkMetadataPerFrameKey key)
 {
     const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(key);

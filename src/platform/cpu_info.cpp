@@ -46,10 +46,11 @@ bool hasKernelInstructions()
 CpuInfo probeCpuInfo() noexcept
 {
     static const CpuInfo::Name name = readProcessorName();
+    static const bool hasNeon = hasKernelInstructions();
     return {.hardwareThreadCount = std::max(std::thread::hardware_concurrency(), 1u),
         .hasAvx = false,
         .hasAvx2 = false,
-        .hasNeon = hasKernelInstructions(),
+        .hasNeon = hasNeon,
         .brandString = name};
 }
 

@@ -1,4 +1,4 @@
-// Objects that live from the loading of the library to its unloading.
+// Static objects that last until the library is unloaded.
 
 #pragma once
 

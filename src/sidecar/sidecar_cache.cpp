@@ -27,12 +27,11 @@ bool ZelkSidecarCache::storePerFrameValue(
     const CameraCalibration& calibration, uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry)
 {
     if (!frameMetadataKeyInfo(key).editable || !isFrameKeyEditableForCamera(calibration, key)) return false;
-    // Made apart and moved in, so that a shortage of memory leaves no empty timeline to be written.
-    ZelkSidecarTimeline added;
-    added[frame] = std::move(entry);
-    ZelkSidecarTimeline& timeline = timelines[key];
-    timeline.erase(frame);
-    timeline.merge(added);
+    if (const auto timeline = timelines.find(key); timeline != timelines.end()) {
+        timeline->second[frame] = std::move(entry);
+    } else { // with its first value, so that a shortage of memory leaves no empty timeline to be written
+        timelines.emplace(key, ZelkSidecarTimeline{{frame, std::move(entry)}});
+    }
     return true;
 }
 
@@ -47,7 +46,7 @@ bool ZelkSidecarCache::storeForAllFrames(
 
 bool isValidSidecarText(ZelkMetadataType type, std::string_view text)
 {
-    const size_t end = type == ZelkMetadataType::ShortString ? 24 : 4096;
+    const size_t end = type == ZelkMetadataType::ShortString ? metadataValueSize(type) : 4096;
     return text.size() < end && text.find_first_of("\"\\") == text.npos;
 }
 

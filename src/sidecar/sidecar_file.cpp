@@ -35,10 +35,9 @@ bool fitsFile(ZelkMetadataType type, const MetadataEntry& entry)
     switch (type) {
     case U16:
     case S16:
-        return entry.data.size() == 2;
     case U32:
     case Float:
-        return entry.data.size() == 4;
+        return entry.data.size() == metadataValueSize(type);
     case FloatPair: {
         const auto pair = entry.as<std::array<float, 2>>();
         return entry.data.size() == sizeof pair && std::isfinite(pair[0]) && std::isfinite(pair[1]);

@@ -451,9 +451,7 @@ HRESULT ZelkClip::GetClipAttributeList(ZelkClipAttribute attribute, VARIANT* val
 
 HRESULT ZelkClip::GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly)
 {
-    return guarded([&] {
-        return getIsoList(info().calibration, info().analogGainIsConstant, values, count, readOnly, info().analogGain);
-    });
+    return getIsoList(info().calibration, info().analogGainIsConstant, values, count, readOnly, info().analogGain);
 }
 
 HRESULT ZelkClip::GetPost3DLut(IZelkPost3DLut** lut)

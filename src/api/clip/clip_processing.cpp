@@ -70,7 +70,9 @@ HRESULT ZelkClipProcessingAttributes::setSetting(const ClipAttributeInfo& settin
                            variantToMetadataValue(key.valueType, value, entry) == S_OK &&
                            key.validator(block.calibration, entry, block.analogGain) &&
                            !(key.key == ZelkMetadataKey::Post3DLutMode && block.namesAbsentLut(entry.data));
-    return isAllowed && setting.fromMetadata(block, entry) ? S_OK : E_INVALIDARG;
+    if (!isAllowed) return E_INVALIDARG;
+    setting.fromMetadata(block, entry);
+    return S_OK;
 }
 
 // The 3D LUT stands as soon as its four parts fit together; until then the answer is S_FALSE and there is none.
@@ -110,9 +112,7 @@ HRESULT ZelkClipProcessingAttributes::GetClipAttributeList(
 
 HRESULT ZelkClipProcessingAttributes::GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly)
 {
-    return guarded([&] {
-        return getIsoList(block.calibration, block.analogGainIsConstant, values, count, readOnly, block.analogGain);
-    });
+    return getIsoList(block.calibration, block.analogGainIsConstant, values, count, readOnly, block.analogGain);
 }
 
 HRESULT ZelkClipProcessingAttributes::GetPost3DLut(IZelkPost3DLut** lut)

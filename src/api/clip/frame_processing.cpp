@@ -75,8 +75,7 @@ HRESULT ZelkFrameProcessingAttributes::GetFrameAttributeList(
 
 HRESULT ZelkFrameProcessingAttributes::GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly)
 {
-    return guarded(
-        [&] { return getIsoList(calibration, analogGainIsConstant, values, count, readOnly, record.analogGain); });
+    return getIsoList(calibration, analogGainIsConstant, values, count, readOnly, record.analogGain);
 }
 
 } // namespace zelk

@@ -26,9 +26,13 @@ bool metadataKeyPassesFilter(bool isInternal, uint32_t filter)
 }
 
 ZelkClipMetadataIterator::ZelkClipMetadataIterator(ZelkClip& clip, uint32_t filter)
-    : clip(&clip), filter(filter), current(*ZelkClip::Session(clip))
+    : ZelkClipMetadataIterator(clip, ZelkClip::Session(clip), filter)
 {
-    const ZelkClip::Session session(clip);
+}
+
+ZelkClipMetadataIterator::ZelkClipMetadataIterator(ZelkClip& clip, const ZelkClip::Session& session, uint32_t filter)
+    : clip(&clip), filter(filter), current(*session)
+{
     if (!current.atEnd() && !passes()) advance(current, [&] { return passes(); });
 }
 

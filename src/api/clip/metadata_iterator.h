@@ -21,6 +21,7 @@ public:
     HRESULT GetData(VARIANT* value) override;
 
 private:
+    ZelkClipMetadataIterator(ZelkClip& clip, const ZelkClip::Session& session, uint32_t filter);
     bool passes() const;
 
     const Ref<ZelkClip> clip;

@@ -148,8 +148,7 @@ void ZelkTrimJob::copyMetadata()
 
 uint64_t ZelkTrimJob::audioSampleAt(uint64_t frame) const
 {
-    const __uint128_t time = __uint128_t{frame} * source.frameDuration;
-    return uint64_t(time * source.audio->info.sampleRate / (uint64_t(source.partCount) * source.videoTimeScale));
+    return uint64_t(clipRate().sampleAt(frame, source.audio->info.sampleRate));
 }
 
 // What the clip shows at a frame, and until when. Each of its parts knows only of its own frames.
@@ -228,13 +227,12 @@ bool ZelkTrimJob::readSound(uint64_t first, uint64_t end, SampleBuffer& sound)
 
 void ZelkTrimJob::copyMotionData()
 {
-    const FrameRate frameRate =
-        sensorRate.value_or(FrameRate{uint64_t(source.partCount) * source.videoTimeScale, source.frameDuration});
+    const FrameRate frameRate = sensorRate.value_or(clipRate());
     for (const ZelkMotionDataKind kind : {ZelkMotionDataKind::Gyroscope, ZelkMotionDataKind::Accelerometer}) {
         const auto [rate, sampleCount] = clip->motionStreamInfo(kind);
         if (rate == 0 || sampleCount == 0) continue;
-        const auto sampleAt = [&, rate = rate, end = sampleCount](__uint128_t frame) {
-            return uint32_t(std::min<__uint128_t>(frame * rate * frameRate.seconds / frameRate.frames, end));
+        const auto sampleAt = [&, rate = rate, end = sampleCount](uint64_t frame) {
+            return uint32_t(std::min<__uint128_t>(frameRate.sampleAt(frame, rate), end));
         };
         const uint32_t first = std::min(sampleAt(range.first), sampleCount - 1);
         const uint32_t count = std::max(sampleAt(range.end) - first, 1u);

@@ -37,6 +37,12 @@ private:
     struct FrameRate {
         uint64_t frames;
         uint64_t seconds;
+
+        // In whole numbers, so that a fractional rate loses no sample.
+        __uint128_t sampleAt(__uint128_t frame, uint32_t sampleRate) const
+        {
+            return frame * sampleRate * seconds / frames;
+        }
     };
     using ScratchBuffer = std::unique_ptr<uint8_t[], FreeScratch>;
     struct SampleBuffer {
@@ -54,6 +60,7 @@ private:
     ShownFrame frameShownAt(ZelkMovieReader& reader, uint64_t frame) const;
     HRESULT copyFrame();
     void copyMotionData();
+    FrameRate clipRate() const { return {uint64_t(source.partCount) * source.videoTimeScale, source.frameDuration}; }
     uint64_t audioSampleAt(uint64_t frame) const;
     bool readSound(uint64_t firstSample, uint64_t endSample, SampleBuffer& sound);
     ScratchBuffer allocateBuffer(uint64_t size);

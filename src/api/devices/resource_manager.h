@@ -60,9 +60,8 @@ private:
     const Ref<IZelkFactory> factory;
     const Ref<IZelkPipelineDevice> device;
     std::mutex mutex;
-    std::vector<ResourceCacheEntry>
-        inUse; // both in the order of their last move, and together never more than the pool
-    std::vector<ResourceCacheEntry> released;
+    // Both in the order of their last move, and together never more than the pool.
+    std::vector<ResourceCacheEntry> inUse, released;
 };
 
 } // namespace zelk

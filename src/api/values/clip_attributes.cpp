@@ -30,10 +30,7 @@ constexpr ClipAttributeInfo number(ZelkClipAttribute attribute, Key key)
     return {attribute, key,
         [](const Block& block, VARIANT& value) { return setVariant(value, fieldOf<members...>(block)), S_OK; },
         [](const Block& block) { return MetadataEntry(fieldOf<members...>(block)); },
-        [](Block& block, const MetadataEntry& entry) {
-            fieldOf<members...>(block) = entry.as<decltype(limits.low)>();
-            return true;
-        },
+        [](Block& block, const MetadataEntry& entry) { fieldOf<members...>(block) = entry.as<decltype(limits.low)>(); },
         giveLimits<limits>};
 }
 
@@ -47,11 +44,7 @@ constexpr ClipAttributeInfo name(ZelkClipAttribute attribute, Key key)
     return {attribute, key,
         [](const Block& block, VARIANT& value) { return setVariantText(value, names[block.*index]), S_OK; },
         [](const Block& block) { return MetadataEntry(std::string(names[block.*index])); },
-        [](Block& block, const MetadataEntry& entry) {
-            const auto found = indexOfName(entry.data);
-            if (found) block.*index = *found;
-            return found.has_value();
-        },
+        [](Block& block, const MetadataEntry& entry) { block.*index = indexOfName(entry.data).value_or(block.*index); },
         nullptr,
         [](VARIANT* values) {
             if (values) setVariantTexts(values, names);

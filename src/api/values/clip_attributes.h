@@ -19,9 +19,9 @@ struct ClipAttributeInfo {
     HRESULT (*get)(const ClipProcessingBlock&, VARIANT&);
 
     // For settings, which are all that can be set but the parts of the sidecar's 3D LUT. An automatic gamut compression
-    // gives a null entry; an unknown name changes nothing and gives false.
+    // gives a null entry; an unknown name changes nothing.
     MetadataEntry (*toMetadata)(const ClipProcessingBlock&) = nullptr;
-    bool (*fromMetadata)(ClipProcessingBlock&, const MetadataEntry&) = nullptr;
+    void (*fromMetadata)(ClipProcessingBlock&, const MetadataEntry&) = nullptr;
 
     // For those that have one. A list returns its length and may be given null.
     void (*giveRange)(VARIANT& low, VARIANT& high) = nullptr;

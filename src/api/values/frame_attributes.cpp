@@ -2,6 +2,7 @@
 
 #include "api/values/frame_attributes.h"
 
+#include "api/values/object.h"
 #include "api/values/variant.h"
 #include "colour/setting_limits.h"
 
@@ -66,11 +67,13 @@ HRESULT getIsoList(const CameraCalibration& calibration, bool gainIsConstant, ui
     bool* readOnly, float analogGain)
 {
     if (values && !count) return E_INVALIDARG;
-    size_t found = countIsoValues(*calibration.table, analogGain);
-    if (values) found = listIsoValues(*calibration.table, {values, *count}, analogGain);
-    if (count) *count = uint32_t(found);
-    if (readOnly) *readOnly = found < 2 || !gainIsConstant || calibration.isIsoReadOnly();
-    return S_OK;
+    return guarded([&] {
+        size_t found = countIsoValues(*calibration.table, analogGain);
+        if (values) found = listIsoValues(*calibration.table, {values, *count}, analogGain);
+        if (count) *count = uint32_t(found);
+        if (readOnly) *readOnly = found < 2 || !gainIsConstant || calibration.isIsoReadOnly();
+        return S_OK;
+    });
 }
 
 } // namespace zelk

@@ -19,7 +19,7 @@ HRESULT getFrameAttributeRange(
 HRESULT getFrameAttributeList(const CameraCalibration& calibration, ZelkFrameAttribute attribute, VARIANT* values,
     uint32_t* count, bool* readOnly, float analogGain);
 
-// Here the count also says how many values the array holds.
+// Here the count also says how many values the array holds. Throws nothing.
 HRESULT getIsoList(const CameraCalibration& calibration, bool gainIsConstant, uint32_t* values, uint32_t* count,
     bool* readOnly, float analogGain);
 
