@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "decode/tiles/coefficient_pair.h"
+#include "decode/tiles/coefficient_layout.h"
 
 #include <algorithm>
 #include <array>

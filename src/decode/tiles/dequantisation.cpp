@@ -2,7 +2,7 @@
 
 #include "decode/tiles/dequantisation.h"
 
-#include "decode/tiles/coefficient_pair.h"
+#include "decode/tiles/coefficient_layout.h"
 #include "platform/numbers.h"
 
 #include <algorithm>

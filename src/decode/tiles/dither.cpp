@@ -2,7 +2,7 @@
 
 #include "decode/tiles/dither.h"
 
-#include "decode/tiles/coefficient_pair.h"
+#include "decode/tiles/coefficient_layout.h"
 
 #include <algorithm>
 #include <bit>

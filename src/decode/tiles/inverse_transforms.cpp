@@ -3,7 +3,7 @@
 
 #include "decode/tiles/inverse_transforms.h"
 
-#include "decode/tiles/coefficient_pair.h"
+#include "decode/tiles/coefficient_layout.h"
 
 #include <algorithm>
 #include <cmath>

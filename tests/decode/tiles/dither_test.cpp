@@ -1,6 +1,6 @@
 // Where the noise of a macroblock comes from and where it goes.
 
-#include "decode/tiles/coefficient_pair.h"
+#include "decode/tiles/coefficient_layout.h"
 #include "decode/tiles/dither.h"
 
 #include <algorithm>

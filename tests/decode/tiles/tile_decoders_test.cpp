@@ -1,6 +1,6 @@
 // Tiles against the planes of the sample clips and against plain decoders.
 
-#include "decode/tiles/coefficient_pair.h"
+#include "decode/tiles/coefficient_layout.h"
 #include "decode/tiles/inverse_transforms.h"
 #include "decode/tiles/tile_boundary_filter.h"
 #include "decode/tiles/tile_decoders.h"
