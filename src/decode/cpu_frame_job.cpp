@@ -5,7 +5,6 @@
 #include "decode/tiles/tile_boundary_filter.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace zelk {
 namespace {
@@ -21,13 +20,6 @@ uint32_t outputBandRows(uint32_t anamorphicMode)
 }
 
 } // namespace
-
-void MacroblockPlane::clear(const TileSpan& columns, const TileSpan& rows) const
-{
-    uint8_t* line = at(columns.first, rows.first);
-    for (uint32_t i = 0; i < rows.covered * blockRows; ++i, line += pitch)
-        std::memset(line, 0, columns.covered * blockBytes);
-}
 
 bool CpuFrameJob::prepare(uint32_t flags, const FrameJobRequest& frame, InstructionSetServices& instructionSet)
 {
@@ -56,28 +48,25 @@ void CpuFrameJob::placePlanes()
     planes = {};
     const uint32_t across = geometry.blocksAcross, down = geometry.blocksDown;
     auto* next = static_cast<uint8_t*>(request->buffers.decodedBuffer.pointer);
-    const auto place = [&](MacroblockPlane& plane, uint32_t rows, size_t blockBytes, size_t pitch) {
-        plane = {next, rows, blockBytes, pitch};
-        next += down * rows * pitch;
+    const auto place = [&](MacroblockPlane& plane, BlockSize block) {
+        plane = makeSamplePlane(next, block, across);
+        next += down * block.rows * plane.pitch;
     };
-    constexpr size_t sample = sizeof(uint16_t);
     if (jobFlags & JobFlagCoefficientPlanes) {
         const BlockSize &block = blockSizePair(*header), &subBlock = subBlockSizePair(*header);
-        const size_t subBlockBytes = subBlock.rows * subBlock.columns * sample;
-        place(planes[0], 1, block.rows * block.columns * sample, size_t(header->width) * block.rows * sample);
-        next = planes[0].data + size_t(header->width) * header->height * sample;
-        place(planes[1], 1, subBlockBytes, across * subBlockBytes);
-        place(planes[2], 1, subBlockBytes, across * subBlockBytes);
+        const size_t lineBytes = header->width * sizeof(uint16_t);
+        planes[0] = {next, 1, block.rows * block.columns * sizeof(uint16_t), block.rows * lineBytes};
+        next += header->height * lineBytes;
+        place(planes[1], {1, subBlock.rows * subBlock.columns});
+        place(planes[2], {1, subBlock.rows * subBlock.columns});
     } else if ((jobFlags & JobFlagDecode) && !(jobFlags & JobFlagAuxPlane)) {
-        const size_t record = InterleavedBlockSamples[header->layoutVariant][request->scaleIndex] * sample;
-        place(planes[0], 1, record, across * record);
+        place(planes[0], {1, InterleavedBlockSamples[header->layoutVariant][request->scaleIndex]});
     } else {
-        const auto& [plane0, chroma] = geometry.block;
-        place(planes[0], plane0.rows, plane0.columns * sample, across * plane0.columns * sample);
-        place(planes[1], chroma.rows, chroma.columns * sample, across * chroma.columns * sample);
-        place(planes[2], chroma.rows, chroma.columns * sample, across * chroma.columns * sample);
+        place(planes[0], geometry.block.plane0);
+        place(planes[1], geometry.block.chroma);
+        place(planes[2], geometry.block.chroma);
     }
-    if (hasAuxPlane(*header, request->scaleIndex)) place(planes[3], 1, auxBytes(*header), across * auxBytes(*header));
+    if (hasAuxPlane(*header, request->scaleIndex)) planes[3] = {next, 1, auxBytes(*header), across * auxBytes(*header)};
 }
 
 DecodedPlanes CpuFrameJob::decodedPlanes() const
@@ -186,12 +175,10 @@ void CpuFrameJob::endStage()
 TileDecodeJob CpuFrameJob::buildTileDecodeJob(uint32_t tileColumn, uint32_t tileRow) const
 {
     const TileSpan &columns = geometry.columns[tileColumn], &rows = geometry.rows[tileRow];
-    const auto first = [&](int plane) { return planes[plane].at(columns.first, rows.first); };
     TileDecodeJob tile{};
-    tile.plane0 = reinterpret_cast<uint16_t*>(first(0));
-    tile.plane1 = reinterpret_cast<int16_t*>(first(1));
-    tile.plane2 = reinterpret_cast<int16_t*>(first(2));
-    tile.auxPlane = first(3);
+    for (size_t i = 0; i < planes.size(); ++i) tile.planes[i] = planes[i].startingAt(columns.first, rows.first);
+    tile.widthBlocks = columns.decoded;
+    tile.heightBlocks = rows.decoded;
     tile.header = header;
     tile.ditherState[0] = header->ditherSeed[0];
     tile.ditherState[1] = header->ditherSeed[1] ^ (tileColumn * 32 + tileRow) * 0x0001000100010001;
@@ -200,37 +187,26 @@ TileDecodeJob CpuFrameJob::buildTileDecodeJob(uint32_t tileColumn, uint32_t tile
         tile.partitionOffsets[i] = range.offset;
         tile.partitionSizes[i] = std::min(range.size, header->frameSize - std::min(range.offset, header->frameSize));
     }
-    tile.widthBlocks = uint16_t(columns.decoded);
-    tile.heightBlocks = uint16_t(rows.decoded);
-    tile.blocksPerRow = uint16_t(geometry.blocksAcross);
-    tile.auxBits = uint8_t(auxBits(*header));
-    tile.auxBytes = uint8_t(auxBytes(*header));
-    tile.frameWidth = header->width;
-    tile.plane0Stride = uint16_t(geometry.planeWidth);
-    tile.chromaStride = uint16_t(geometry.blocksAcross * geometry.block.chroma.columns);
     return tile;
 }
 
 void CpuFrameJob::decodeTileTask(uint32_t tileIndex)
 {
     const uint32_t tileColumn = tileIndex % geometry.tileColumns, tileRow = tileIndex / geometry.tileColumns;
-    TileDecodeJob tile = buildTileDecodeJob(tileColumn, tileRow);
+    const TileDecodeJob tile = buildTileDecodeJob(tileColumn, tileRow);
     const TileSpan &columns = geometry.columns[tileColumn], &rows = geometry.rows[tileRow];
     // What no decoder writes must not show what the buffer held before.
     const bool readable = std::all_of(tile.partitionOffsets, std::end(tile.partitionOffsets),
         [&](uint32_t offset) { return offset <= header->frameSize; });
     if (!readable || columns.decoded != columns.covered || rows.decoded != rows.covered)
-        for (const MacroblockPlane& plane : planes) plane.clear(columns, rows);
+        for (const MacroblockPlane& plane : tile.planes) plane.clear(0, 0, columns.covered, rows.covered);
     if (readable) tileDecoder(tile, factors, static_cast<const uint8_t*>(request->buffers.bitstream.pointer));
 }
 
 void CpuFrameJob::filterTileBoundariesTask(uint32_t)
 {
     if (auxBits(*header) % 8 != 0) return; // values of 4 or 12 bits hold no weights for these edges
-    filterTileBoundaries(
-        {reinterpret_cast<uint16_t*>(planes[0].data), geometry.planeWidth, geometry.block.plane0, planes[3].data,
-            auxBytes(*header), geometry.blocksAcross, header->edgeFilterWeights.data()},
-        geometry);
+    filterTileBoundaries({planes[0], planes[3], header->edgeFilterWeights.data()}, geometry);
 }
 
 void CpuFrameJob::reconstructionTask(uint32_t band)

@@ -15,17 +15,6 @@
 
 namespace zelk {
 
-// Where the macroblocks of a plane lie: each takes a number of rows with a number of bytes in each.
-struct MacroblockPlane {
-    uint8_t* data = nullptr;
-    uint32_t blockRows = 0;
-    size_t blockBytes = 0;
-    size_t pitch = 0; // in bytes
-
-    uint8_t* at(uint32_t column, uint32_t row) const { return data + row * blockRows * pitch + column * blockBytes; }
-    void clear(const TileSpan& columns, const TileSpan& rows) const;
-};
-
 class CpuFrameJob {
 public:
     // Lays the frame out. False when it can't be decoded or a buffer is missing. The request must stay until the graph
@@ -40,8 +29,6 @@ public:
 
     TaskGraph& buildGraph();
     void freeReconstructionBuffer();
-
-    TileDecodeJob buildTileDecodeJob(uint32_t tileColumn, uint32_t tileRow) const;
 
 private:
     using Work = void (CpuFrameJob::*)(uint32_t index);
@@ -60,6 +47,7 @@ private:
     void addBands(uint32_t rows);
     void endStage();
 
+    TileDecodeJob buildTileDecodeJob(uint32_t tileColumn, uint32_t tileRow) const;
     void decodeTileTask(uint32_t tile);
     void filterTileBoundariesTask(uint32_t);
     void reconstructionTask(uint32_t band);

@@ -6,7 +6,7 @@
 #include "decode/frame_job_scheduler.h"
 #include "decode/services/back_end.h"
 #include "decode/services/instruction_set_services.h"
-#include "decode/tiles/tile_boundary_filter.h"
+#include "decode/tile_geometry.h"
 #include "frame_encoder.h"
 #include "frame_planes.h"
 #include "fuzz.h"
@@ -259,16 +259,10 @@ TEST(FrameJob, JoinsTheTilesOfEveryLayout)
             for (uint32_t scale = 0; scale < scaleCount(frame); ++scale) {
                 for (bool dither : {false, true}) {
                     const Settings settings{.scale = scale, .dither = dither};
-                    const Job job(frame, settings);
-                    const uint32_t scaleIndex = job.request.scaleIndex;
+                    const uint32_t scaleIndex = effectiveScaleIndex(scale, frame.header);
                     FramePlanes planes = decodeFrame(converted, scaleIndex, dither);
-                    if (hasAuxPlane(frame.header, scaleIndex) && auxBits(frame.header) % 8 == 0) {
-                        const auto geometry = computeTileGeometry(frame.header, scaleIndex, job.crop);
-                        filterTileBoundaries(
-                            {planes.plane0.data(), planes.width, geometry->block.plane0, planes.auxPlane.data(),
-                                auxBytes(frame.header), geometry->blocksAcross, frame.header.edgeFilterWeights.data()},
-                            *geometry);
-                    }
+                    if (hasAuxPlane(frame.header, scaleIndex) && auxBits(frame.header) % 8 == 0)
+                        smoothTileBoundaries(planes, converted, scaleIndex);
                     Bytes expected;
                     const auto append = [&](const auto& plane) {
                         const auto* bytes = reinterpret_cast<const uint8_t*>(plane.data());

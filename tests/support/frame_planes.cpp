@@ -4,9 +4,30 @@
 
 #include "decode/tile_geometry.h"
 #include "decode/tiles/dequantisation.h"
+#include "decode/tiles/tile_boundary_filter.h"
 #include "decode/tiles/tile_decoders.h"
 
 namespace zelk::test {
+namespace {
+
+std::optional<TileGeometry> geometryOf(const ZelkFrameHeader& header, uint32_t scaleIndex)
+{
+    const BlockSize& block = blockSizePair(header);
+    return computeTileGeometry(header, scaleIndex, {block.columns, block.rows, 0, 0});
+}
+
+std::array<MacroblockPlane, 4> macroblocksOf(
+    FramePlanes& planes, const ZelkFrameHeader& header, const TileGeometry& geometry)
+{
+    const auto& [plane0, chroma] = geometry.block;
+    const uint32_t across = geometry.blocksAcross;
+    std::array<MacroblockPlane, 4> all{makeSamplePlane(planes.plane0.data(), plane0, across),
+        makeSamplePlane(planes.plane1.data(), chroma, across), makeSamplePlane(planes.plane2.data(), chroma, across)};
+    if (!planes.auxPlane.empty()) all[3] = {planes.auxPlane.data(), 1, auxBytes(header), across * auxBytes(header)};
+    return all;
+}
+
+} // namespace
 
 bool convertFrame(Bytes& frame)
 {
@@ -17,36 +38,29 @@ bool convertFrame(Bytes& frame)
 FramePlanes decodeFrame(const Bytes& frame, uint32_t scaleIndex, bool dither, TileDecoder decoder, FramePlanes planes)
 {
     const auto& header = *reinterpret_cast<const ZelkFrameHeader*>(frame.data());
-    const BlockSize& block = blockSizePair(header);
-    const auto geometry = computeTileGeometry(header, scaleIndex, {block.columns, block.rows, 0, 0});
+    const auto geometry = geometryOf(header, scaleIndex);
     if (!geometry || auxBytes(header) > 2) return {};
     const auto& [plane0, chroma] = geometry->block;
-    planes.width = geometry->planeWidth;
-    planes.chromaWidth = geometry->blocksAcross * chroma.columns;
-    planes.plane0.resize(size_t(planes.width) * geometry->planeHeight);
-    planes.plane1.resize(size_t(planes.chromaWidth) * geometry->blocksDown * chroma.rows);
+    const size_t blocks = size_t(geometry->blocksAcross) * geometry->blocksDown;
+    planes.plane0.resize(blocks * plane0.rows * plane0.columns);
+    planes.plane1.resize(blocks * chroma.rows * chroma.columns);
     planes.plane2.resize(planes.plane1.size());
-    if (hasAuxPlane(header, scaleIndex))
-        planes.auxPlane.resize(size_t(geometry->blocksAcross) * geometry->blocksDown * auxBytes(header));
+    if (hasAuxPlane(header, scaleIndex)) planes.auxPlane.resize(blocks * auxBytes(header));
 
     DequantisationBlock factors;
     buildDequantTables(factors, scaleIndex, header);
     fillDitherAmplitudes(factors, header, dither);
     if (!decoder) decoder = AuxPlaneTileDecoders[header.layoutVariant][scaleIndex];
+    const std::array<MacroblockPlane, 4> whole = macroblocksOf(planes, header, *geometry);
 
     planes.intact = true;
     for (uint32_t column = 0; column < geometry->tileColumns; ++column) {
         for (uint32_t row = 0; row < geometry->tileRows; ++row) {
             const TileSpan &columns = geometry->columns[column], &rows = geometry->rows[row];
-            const size_t firstChroma = rows.first * chroma.rows * planes.chromaWidth + columns.first * chroma.columns;
             TileDecodeJob tile{};
-            tile.plane0 =
-                planes.plane0.data() + rows.first * plane0.rows * planes.width + columns.first * plane0.columns;
-            tile.plane1 = planes.plane1.data() + firstChroma;
-            tile.plane2 = planes.plane2.data() + firstChroma;
-            if (!planes.auxPlane.empty())
-                tile.auxPlane =
-                    planes.auxPlane.data() + (rows.first * geometry->blocksAcross + columns.first) * auxBytes(header);
+            for (size_t i = 0; i < whole.size(); ++i) tile.planes[i] = whole[i].startingAt(columns.first, rows.first);
+            tile.widthBlocks = columns.decoded;
+            tile.heightBlocks = rows.decoded;
             tile.header = &header;
             tile.ditherState[0] = header.ditherSeed[0];
             tile.ditherState[1] = header.ditherSeed[1] ^ (column * 32 + row) * 0x0001000100010001;
@@ -55,18 +69,18 @@ FramePlanes decodeFrame(const Bytes& frame, uint32_t scaleIndex, bool dither, Ti
                 tile.partitionOffsets[i] = range.offset;
                 tile.partitionSizes[i] = range.size;
             }
-            tile.widthBlocks = uint16_t(columns.decoded);
-            tile.heightBlocks = uint16_t(rows.decoded);
-            tile.blocksPerRow = uint16_t(geometry->blocksAcross);
-            tile.auxBits = uint8_t(auxBits(header));
-            tile.auxBytes = uint8_t(auxBytes(header));
-            tile.frameWidth = header.width;
-            tile.plane0Stride = uint16_t(planes.width);
-            tile.chromaStride = uint16_t(planes.chromaWidth);
             planes.intact &= decoder(tile, factors, frame.data());
         }
     }
     return planes;
+}
+
+void smoothTileBoundaries(FramePlanes& planes, const Bytes& frame, uint32_t scaleIndex)
+{
+    const auto& header = *reinterpret_cast<const ZelkFrameHeader*>(frame.data());
+    const TileGeometry geometry = geometryOf(header, scaleIndex).value();
+    const std::array<MacroblockPlane, 4> whole = macroblocksOf(planes, header, geometry);
+    filterTileBoundaries({whole[0], whole[3], header.edgeFilterWeights.data()}, geometry);
 }
 
 } // namespace zelk::test

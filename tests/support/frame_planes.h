@@ -12,7 +12,6 @@ namespace zelk::test {
 
 // What the decoded buffer of a processor job holds before the edges between tiles are smoothed.
 struct FramePlanes {
-    uint32_t width = 0, chromaWidth = 0;
     std::vector<uint16_t> plane0;
     std::vector<int16_t> plane1, plane2;
     Bytes auxPlane;
@@ -28,6 +27,9 @@ bool convertFrame(Bytes& frame);
 // taken. Planes that are handed in lend their memory.
 FramePlanes decodeFrame(const Bytes& frame, uint32_t scaleIndex, bool dither = true, TileDecoder decoder = nullptr,
     FramePlanes planes = {});
+
+// Smooths the edges between tiles, as a frame job does afterwards.
+void smoothTileBoundaries(FramePlanes& planes, const Bytes& frame, uint32_t scaleIndex);
 
 // Made from the format without any thought of speed: codes bit by bit through one table, transforms as sums of cosines.
 // They add no dither, and samples may be one apart where a sum lies near a half.

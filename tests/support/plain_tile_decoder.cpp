@@ -140,7 +140,7 @@ struct PlainBlock {
     }
 
     template <class Sample>
-    void transform(const Coefficients& coefficients, Sample* samples, size_t stride, float middle) const
+    void transform(const Coefficients& coefficients, Sample* samples, ptrdiff_t stride, float middle) const
     {
         for (size_t x = 0; x < across.size(); ++x) {
             float column[12] = {};
@@ -149,7 +149,7 @@ struct PlainBlock {
             for (size_t y = 0; y < down.size(); ++y) {
                 float sum = 0;
                 for (size_t v = 0; v < down[y].size(); ++v) sum += down[y][v] * column[v];
-                samples[y * stride + x] =
+                samples[ptrdiff_t(y) * stride + ptrdiff_t(x)] =
                     Sample(std::clamp(std::lround(sum) + long(middle), long(middle) - 2048, long(middle) + 2047));
             }
         }
@@ -181,6 +181,8 @@ bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, c
     constexpr size_t needed[4][4]{{1, 1, 1, 1}, {4, 2, 1, 1}, {4, 3, 2, 1}, {4, 3, 2, 1}};
     partitions.resize(needed[variant][scaleIndex]);
 
+    const auto& [plane0, plane1, plane2, auxPlane] = tile.planes;
+    const int auxValueBits = int(auxBits(*tile.header));
     int predictors[3] = {};
     for (size_t row = 0; row < tile.heightBlocks; ++row) {
         for (size_t column = 0; column < tile.widthBlocks; ++column) {
@@ -188,25 +190,20 @@ bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, c
             if (!full.read(partitions, predictors[0], left) || !full.read(partitions, predictors[0], right) ||
                 !half.read(partitions, predictors[1], blue) || !half.read(partitions, predictors[2], red))
                 return false;
-            uint16_t* plane0 =
-                tile.plane0 + row * scaled.plane0.rows * tile.plane0Stride + column * scaled.plane0.columns;
-            const size_t chroma = row * scaled.chroma.rows * tile.chromaStride + column * scaled.chroma.columns;
-            full.transform(left, plane0, tile.plane0Stride, 2048);
-            full.transform(right, plane0 + scaled.plane0.columns / 2, tile.plane0Stride, 2048);
-            half.transform(blue, tile.plane1 + chroma, tile.chromaStride, 0);
-            half.transform(red, tile.plane2 + chroma, tile.chromaStride, 0);
-            const uint32_t aux = tile.auxBits ? partitions[0].peek(tile.auxBits) : 0;
-            partitions[0].skip(tile.auxBits);
-            for (uint32_t i = 0; tile.auxPlane && i < tile.auxBytes; ++i)
-                tile.auxPlane[(row * tile.blocksPerRow + column) * tile.auxBytes + i] = uint8_t(aux >> (8 * i));
+            auto* samples = plane0.at<uint16_t>(column, row);
+            full.transform(left, samples, plane0.stride(), 2048);
+            full.transform(right, samples + scaled.plane0.columns / 2, plane0.stride(), 2048);
+            half.transform(blue, plane1.at<int16_t>(column, row), plane1.stride(), 0);
+            half.transform(red, plane2.at<int16_t>(column, row), plane2.stride(), 0);
+            const uint32_t aux = auxValueBits ? partitions[0].peek(auxValueBits) : 0;
+            partitions[0].skip(auxValueBits);
+            for (size_t i = 0; i < auxPlane.blockBytes; ++i) auxPlane.at(column, row)[i] = uint8_t(aux >> (8 * i));
         }
     }
     if (tile.widthBlocks == 0 || scaleIndex > 1 || (scaleIndex == 1 && variant < 2)) return true;
-    const BlockEdgeFilterParams edges{tile.plane0, tile.plane0Stride, scaled.plane0, tile.auxPlane,
-        tile.auxPlane ? tile.auxBytes : 0u, tile.blocksPerRow, tile.header->edgeFilterWeights.data()};
+    const BlockEdgeFilterParams edges{plane0, auxPlane, tile.header->edgeFilterWeights.data()};
     for (uint32_t row = 1; row < tile.heightBlocks; ++row) smoothTopEdges(edges, row, 0, tile.widthBlocks);
-    for (uint32_t row = 1; row + 1 < tile.heightBlocks; ++row)
-        smoothVerticalEdges(edges, row, 0, tile.widthBlocks - 1u);
+    for (uint32_t row = 1; row + 1 < tile.heightBlocks; ++row) smoothVerticalEdges(edges, row, 0, tile.widthBlocks - 1);
     return true;
 }
 

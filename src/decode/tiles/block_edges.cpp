@@ -21,13 +21,13 @@ MacroblockWeights weightsOf(const BlockEdgeFilterParams& plane, uint32_t row, ui
     const auto pair = [&](uint32_t field) {
         return Weights{plane.weights[field % 4 * 2], plane.weights[field % 4 * 2 + 1]};
     };
-    const uint8_t* aux = plane.auxPlane + (size_t(row) * plane.blocksPerRow + column) * plane.auxBytes;
-    if (plane.auxBytes == 1) {
+    const uint8_t* aux = plane.auxPlane.at(column, row);
+    if (plane.auxPlane.blockBytes == 1) {
         const Weights topLeft = pair(aux[0] >> 6), topRight = pair(aux[0] >> 2);
         const Weights inner = pair(aux[0] >> 4), right = pair(aux[0]);
         return {{topLeft, topLeft, topRight, topRight}, {inner, inner}, {right, right}};
     }
-    if (plane.auxBytes == 2)
+    if (plane.auxPlane.blockBytes == 2)
         return {{pair(aux[0] >> 6), pair(aux[0] >> 4), pair(aux[1] >> 6), pair(aux[1] >> 4)},
             {pair(aux[0] >> 2), pair(aux[0])}, {pair(aux[1] >> 2), pair(aux[1])}};
     constexpr Weights fixed{4, 8};
@@ -36,7 +36,7 @@ MacroblockWeights weightsOf(const BlockEdgeFilterParams& plane, uint32_t row, ui
 
 // The sums wrap at 16 bits here, and not across vertical edges: large weights can tell.
 template <uint32_t columns>
-void smoothTopEdge(uint16_t* samples, size_t stride, const std::array<Weights, 4>& quarters)
+void smoothTopEdge(uint16_t* samples, ptrdiff_t stride, const std::array<Weights, 4>& quarters)
 {
     uint16_t neighbour[columns], centre[columns];
     for (uint32_t i = 0; i < columns; ++i) {
@@ -65,21 +65,21 @@ void smoothAcross(uint16_t* after, Weights weights)
 
 void smoothTopEdges(const BlockEdgeFilterParams& plane, uint32_t row, uint32_t column, uint32_t endColumn)
 {
-    const auto smooth = plane.block.columns == 24 ? smoothTopEdge<24> : smoothTopEdge<16>;
-    uint16_t* samples = plane.samples + row * plane.block.rows * plane.stride;
+    const auto smooth = plane.samples.blockBytes == 24 * sizeof(uint16_t) ? smoothTopEdge<24> : smoothTopEdge<16>;
     for (; column < endColumn; ++column)
-        smooth(samples + column * plane.block.columns, plane.stride, weightsOf(plane, row, column).top);
+        smooth(plane.samples.at<uint16_t>(column, row), plane.samples.stride(), weightsOf(plane, row, column).top);
 }
 
 void smoothVerticalEdges(const BlockEdgeFilterParams& plane, uint32_t row, uint32_t column, uint32_t endColumn)
 {
-    const uint32_t half = plane.block.rows / 2;
+    const uint32_t rows = plane.samples.blockRows;
+    const size_t columns = plane.samples.blockBytes / sizeof(uint16_t);
     for (; column < endColumn; ++column) {
         const MacroblockWeights weights = weightsOf(plane, row, column);
-        uint16_t* samples = plane.samples + row * plane.block.rows * plane.stride + column * plane.block.columns;
-        for (uint32_t i = 0; i < plane.block.rows; ++i, samples += plane.stride) {
-            smoothAcross(samples + plane.block.columns / 2, weights.inner[i >= half]);
-            smoothAcross(samples + plane.block.columns, weights.right[i >= half]);
+        auto* samples = plane.samples.at<uint16_t>(column, row);
+        for (uint32_t i = 0; i < rows; ++i, samples += plane.samples.stride()) {
+            smoothAcross(samples + columns / 2, weights.inner[i >= rows / 2]);
+            smoothAcross(samples + columns, weights.right[i >= rows / 2]);
         }
     }
 }

@@ -3,23 +3,17 @@
 
 #pragma once
 
-#include "decode/frame_header.h"
+#include "decode/tiles/macroblock_plane.h"
 
-#include <cstddef>
 #include <cstdint>
 
 namespace zelk {
 
 struct BlockEdgeFilterParams {
-    uint16_t* samples; // of the first macroblock
-    size_t stride;     // in samples
-    BlockSize block;   // samples of a macroblock, 16 or 24 across; it holds two blocks side by side
-
-    // At the first macroblock: 0, 1 or 2 bytes for each, blocksPerRow x auxBytes in a row. They choose among the
-    // header's four weight pairs; without them every edge has the same weights.
-    const uint8_t* auxPlane;
-    uint32_t auxBytes;
-    uint32_t blocksPerRow;
+    MacroblockPlane samples; // macroblocks are 16 or 24 samples across and hold two blocks side by side
+    // One or two bytes for each macroblock choose among the header's four weight pairs. Without them every edge has the
+    // same weights.
+    MacroblockPlane auxPlane;
     const uint8_t* weights;
 };
 

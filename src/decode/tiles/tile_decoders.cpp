@@ -71,127 +71,57 @@ struct ShapedPair : CoefficientPair {
     }
 };
 
-// Where the macroblocks of a tile go. Each kind writes one from its finished coefficients, or clears its place.
+template <uint32_t layoutVariant, uint32_t scaleIndex>
+using FullPair = ShapedPair<blockShapes(layoutVariant, scaleIndex).full>;
+template <uint32_t layoutVariant, uint32_t scaleIndex>
+using HalfPair = ShapedPair<blockShapes(layoutVariant, scaleIndex).half>;
+
+// These three write a macroblock from its finished coefficients: as samples, as one record of coefficients, or as
+// coefficients in three planes.
 
 template <uint32_t layoutVariant, uint32_t scaleIndex>
-class SamplePlanes {
-public:
-    explicit SamplePlanes(const TileDecodeJob& tile) : tile(tile) {}
-
-    void write(uint32_t row, uint32_t column, const CoefficientPair& full, const CoefficientPair& half)
-    {
-        const Place place = at(row, column);
-        fullPlaneTransforms[layoutVariant][scaleIndex](full.values, place.plane0, tile.plane0Stride);
-        halfPlaneTransforms[layoutVariant][scaleIndex](half.values, place.plane1, place.plane2, tile.chromaStride);
-    }
-
-    void clear(uint32_t row, uint32_t column)
-    {
-        const Place place = at(row, column);
-        for (uint32_t y = 0; y < block.plane0.rows; ++y)
-            std::fill_n(place.plane0 + y * tile.plane0Stride, block.plane0.columns, 0);
-        for (int16_t* plane : {place.plane1, place.plane2})
-            for (uint32_t y = 0; y < block.chroma.rows; ++y)
-                std::fill_n(plane + y * tile.chromaStride, block.chroma.columns, 0);
-    }
-
-    void finish()
-    {
-        constexpr bool wholeBlocks = scaleIndex == 0 || (scaleIndex == 1 && layoutVariant >= 2);
-        if (!wholeBlocks || tile.widthBlocks == 0) return;
-        const BlockEdgeFilterParams plane{tile.plane0, tile.plane0Stride, block.plane0, tile.auxPlane,
-            tile.auxPlane ? tile.auxBytes : 0u, tile.blocksPerRow, tile.header->edgeFilterWeights.data()};
-        for (uint32_t row = 1; row < tile.heightBlocks; ++row) smoothTopEdges(plane, row, 0, tile.widthBlocks);
-        for (uint32_t row = 1; row + 1 < tile.heightBlocks; ++row)
-            smoothVerticalEdges(plane, row, 0, tile.widthBlocks - 1u);
-    }
-
-private:
-    static constexpr ScaledBlock block = MacroblockScaleTable[layoutVariant][scaleIndex];
-    struct Place {
-        uint16_t* plane0;
-        int16_t* plane1;
-        int16_t* plane2;
-    };
-
-    Place at(size_t row, size_t column) const
-    {
-        const size_t chroma = row * block.chroma.rows * tile.chromaStride + column * block.chroma.columns;
-        return {tile.plane0 + row * block.plane0.rows * tile.plane0Stride + column * block.plane0.columns,
-            tile.plane1 + chroma, tile.plane2 + chroma};
-    }
-
-    const TileDecodeJob& tile;
-};
+void writeSamples(const TileDecodeJob& tile, uint32_t column, uint32_t row,
+    const FullPair<layoutVariant, scaleIndex>& full, const HalfPair<layoutVariant, scaleIndex>& half)
+{
+    const auto& [plane0, plane1, plane2, auxPlane] = tile.planes;
+    fullPlaneTransforms[layoutVariant][scaleIndex](full.values, plane0.at<uint16_t>(column, row), plane0.stride());
+    halfPlaneTransforms[layoutVariant][scaleIndex](
+        half.values, plane1.at<int16_t>(column, row), plane2.at<int16_t>(column, row), plane1.stride());
+}
 
 // The frequencies across that layout variant 0 keeps of a half-size plane at the smallest scale.
 constexpr std::array<uint32_t, 5> eighthFrequencies{0, 1, 3, 5, 7};
 
 template <uint32_t layoutVariant, uint32_t scaleIndex>
-class CoefficientRecords {
-public:
-    explicit CoefficientRecords(const TileDecodeJob& tile) : tile(tile) {}
-
-    template <class Full, class Half>
-    void write(uint32_t row, uint32_t column, const Full& full, const Half& half)
-    {
-        uint16_t* record = at(row, column);
-        if constexpr (layoutVariant == 0 && scaleIndex == 3) {
-            for (uint32_t block : {0, 1}) {
-                record[block] = uint16_t(full.coefficient(block, 0, 0));
-                for (uint32_t i = 0; i < eighthFrequencies.size(); ++i)
-                    record[2 + 5 * block + i] = uint16_t(half.coefficient(block, eighthFrequencies[i], 0));
-            }
-        } else {
-            for (uint32_t block : {0, 1}) record = full.copyBlock(block, record);
-            for (uint32_t block : {0, 1}) record = half.copyBlock(block, record);
+void writeRecord(const TileDecodeJob& tile, uint32_t column, uint32_t row,
+    const FullPair<layoutVariant, scaleIndex>& full, const HalfPair<layoutVariant, scaleIndex>& half)
+{
+    auto* record = tile.planes[0].at<uint16_t>(column, row);
+    if constexpr (layoutVariant == 0 && scaleIndex == 3) {
+        for (uint32_t block : {0, 1}) {
+            record[block] = uint16_t(full.coefficient(block, 0, 0));
+            for (uint32_t i = 0; i < eighthFrequencies.size(); ++i)
+                record[2 + 5 * block + i] = uint16_t(half.coefficient(block, eighthFrequencies[i], 0));
         }
+    } else {
+        for (uint32_t block : {0, 1}) record = full.copyBlock(block, record);
+        for (uint32_t block : {0, 1}) record = half.copyBlock(block, record);
     }
-
-    void clear(uint32_t row, uint32_t column) { std::fill_n(at(row, column), size, 0); }
-    void finish() {}
-
-private:
-    static constexpr uint32_t size = InterleavedBlockSamples[layoutVariant][scaleIndex];
-    uint16_t* at(size_t row, size_t column) const { return tile.plane0 + (row * tile.blocksPerRow + column) * size; }
-
-    const TileDecodeJob& tile;
-};
+}
 
 template <uint32_t scaleIndex>
-class CoefficientPlanes {
-public:
-    explicit CoefficientPlanes(const TileDecodeJob& tile) : tile(tile) {}
-
-    template <class Full, class Half>
-    void write(uint32_t row, uint32_t column, const Full& full, const Half& half)
-    {
-        uint16_t* plane0 = fullAt(row, column);
-        for (uint32_t block : {0, 1}) {
-            if constexpr (scaleIndex == 3)
-                plane0[block * 64] = uint16_t(full.coefficient(block, 0, 0));
-            else
-                full.copyBlock(block, plane0 + block * 64);
-            half.copyBlock(block, halfAt(block, row, column));
-        }
+void writeCoefficientPlanes(const TileDecodeJob& tile, uint32_t column, uint32_t row,
+    const FullPair<0, scaleIndex>& full, const HalfPair<0, scaleIndex>& half)
+{
+    auto* plane0 = tile.planes[0].at<uint16_t>(column, row);
+    for (uint32_t block : {0, 1}) {
+        if constexpr (scaleIndex == 3)
+            plane0[block * 64] = uint16_t(full.coefficient(block, 0, 0));
+        else
+            full.copyBlock(block, plane0 + block * 64);
+        half.copyBlock(block, tile.planes[1 + block].at<int16_t>(column, row));
     }
-
-    void clear(uint32_t row, uint32_t column)
-    {
-        std::fill_n(fullAt(row, column), 128, 0);
-        for (uint32_t block : {0, 1}) std::fill_n(halfAt(block, row, column), 32, 0);
-    }
-    void finish() {}
-
-private:
-    uint16_t* fullAt(size_t row, size_t column) const { return tile.plane0 + row * 8 * tile.frameWidth + column * 128; }
-    int16_t* halfAt(uint32_t block, size_t row, size_t column) const
-    {
-        return (block ? tile.plane2 : tile.plane1) + (row * tile.blocksPerRow + column) * 32;
-    }
-
-    const TileDecodeJob& tile;
-};
+}
 
 // Empty partitions take no place: the later ones move up.
 std::array<TileBitReader, 4> openPartitions(const TileDecodeJob& tile, const uint8_t* frame)
@@ -207,53 +137,67 @@ std::array<TileBitReader, 4> openPartitions(const TileDecodeJob& tile, const uin
     return partitions;
 }
 
-void storeAuxValue(const TileDecodeJob& tile, size_t row, size_t column, uint32_t value)
+// Clears a tile from a macroblock on.
+void clearRest(const TileDecodeJob& tile, uint32_t column, uint32_t row)
 {
-    uint8_t* entry = tile.auxPlane + (row * tile.blocksPerRow + column) * tile.auxBytes;
-    for (uint32_t i = 0; i < tile.auxBytes; ++i, value >>= 8) entry[i] = uint8_t(value);
+    for (const MacroblockPlane& plane : tile.planes) {
+        plane.clear(column, row, tile.widthBlocks - column, 1);
+        plane.clear(0, row + 1, tile.widthBlocks, tile.heightBlocks - row - 1);
+    }
 }
 
-template <uint32_t layoutVariant, uint32_t scaleIndex, class Output>
+template <uint32_t layoutVariant, uint32_t scaleIndex, auto writeMacroblock>
 bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
 {
-    constexpr BlockShapes shapes = blockShapes(layoutVariant, scaleIndex);
     constexpr const BlockCoding& fullCoding = blockCoding<layoutVariant, scaleIndex, false>;
     constexpr const BlockCoding& halfCoding = blockCoding<layoutVariant, scaleIndex, true>;
 
     const std::array<TileBitReader, 4> opened = openPartitions(tile, frame);
     std::array<TileBitReader, 4> partitions = opened;
     TileDither dither(layoutVariant, scaleIndex, factors.ditherAmplitudes, tile.ditherState);
-    ShapedPair<shapes.full> full(factors.fullPlaneFactors);
-    ShapedPair<shapes.half> half(factors.halfPlaneFactors);
-    Output output(tile);
+    FullPair<layoutVariant, scaleIndex> full(factors.fullPlaneFactors);
+    HalfPair<layoutVariant, scaleIndex> half(factors.halfPlaneFactors);
+    const MacroblockPlane& auxPlane = tile.planes[3];
+    const uint32_t auxValueBits = auxBits(*tile.header);
 
     int32_t fullPredictor = 0, halfPredictors[2] = {};
-    bool intact = true;
     for (uint32_t row = 0; row < tile.heightBlocks; ++row) {
         for (uint32_t column = 0; column < tile.widthBlocks; ++column) {
-            if (intact) {
-                if (dither.active()) dither.fill(full.others, half.others);
-                for (uint32_t block : {0, 1}) full.template read<fullCoding>(partitions, block, fullPredictor);
-                for (uint32_t block : {0, 1}) half.template read<halfCoding>(partitions, block, halfPredictors[block]);
-                for (uint32_t i = 0; i < fullCoding.partitions; ++i) intact = intact && !partitions[i].overran();
-            }
-            if (!intact) {
-                output.clear(row, column);
-                if (tile.auxPlane) storeAuxValue(tile, row, column, 0);
-                continue;
+            if (dither.active()) dither.fill(full.others, half.others);
+            for (uint32_t block : {0, 1}) full.template read<fullCoding>(partitions, block, fullPredictor);
+            for (uint32_t block : {0, 1}) half.template read<halfCoding>(partitions, block, halfPredictors[block]);
+            for (uint32_t i = 0; i < fullCoding.partitions; ++i) {
+                if (!partitions[i].overran()) continue;
+                clearRest(tile, column, row);
+                return false;
             }
             full.dequantiseAll();
             half.dequantiseAll();
-            output.write(row, column, full, half);
-            if (tile.auxBits != 0) {
+            writeMacroblock(tile, column, row, full, half);
+            if (auxValueBits != 0) {
                 partitions[0].refill();
-                const uint32_t value = partitions[0].take(tile.auxBits);
-                if (tile.auxPlane) storeAuxValue(tile, row, column, value);
+                uint32_t value = partitions[0].take(auxValueBits);
+                uint8_t* entry = auxPlane.at(column, row);
+                for (size_t i = 0; i < auxPlane.blockBytes; ++i, value >>= 8) entry[i] = uint8_t(value);
             }
         }
     }
-    if (intact) output.finish();
-    return intact;
+    return true;
+}
+
+template <uint32_t layoutVariant, uint32_t scaleIndex>
+bool decodeToPlanes(const TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
+{
+    if (!decodeTile<layoutVariant, scaleIndex, writeSamples<layoutVariant, scaleIndex>>(tile, factors, frame))
+        return false;
+    constexpr bool wholeBlocks = scaleIndex == 0 || (scaleIndex == 1 && layoutVariant >= 2);
+    if (wholeBlocks && tile.widthBlocks != 0) {
+        const BlockEdgeFilterParams edges{tile.planes[0], tile.planes[3], tile.header->edgeFilterWeights.data()};
+        for (uint32_t row = 1; row < tile.heightBlocks; ++row) smoothTopEdges(edges, row, 0, tile.widthBlocks);
+        for (uint32_t row = 1; row + 1 < tile.heightBlocks; ++row)
+            smoothVerticalEdges(edges, row, 0, tile.widthBlocks - 1);
+    }
+    return true;
 }
 
 // Layout variant 3 has no full scale, and only variant 0 has planes of coefficients. A job that asks for those of
@@ -264,11 +208,11 @@ bool decodeNothing(const TileDecodeJob&, const DequantisationBlock&, const uint8
 }
 
 template <uint32_t layoutVariant, uint32_t scaleIndex>
-constexpr TileDecoder toPlanes = decodeTile<layoutVariant, scaleIndex, SamplePlanes<layoutVariant, scaleIndex>>;
+constexpr TileDecoder toPlanes = decodeToPlanes<layoutVariant, scaleIndex>;
 template <uint32_t layoutVariant, uint32_t scaleIndex>
-constexpr TileDecoder toRecords = decodeTile<layoutVariant, scaleIndex, CoefficientRecords<layoutVariant, scaleIndex>>;
+constexpr TileDecoder toRecords = decodeTile<layoutVariant, scaleIndex, writeRecord<layoutVariant, scaleIndex>>;
 template <uint32_t scaleIndex>
-constexpr TileDecoder toCoefficientPlanes = decodeTile<0, scaleIndex, CoefficientPlanes<scaleIndex>>;
+constexpr TileDecoder toCoefficientPlanes = decodeTile<0, scaleIndex, writeCoefficientPlanes<scaleIndex>>;
 
 } // namespace
 

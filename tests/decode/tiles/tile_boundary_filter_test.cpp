@@ -35,8 +35,8 @@ TEST(BlockEdges, FieldsOfTheAuxPlaneChooseTheirSegment)
                 const std::vector<uint16_t> before = samples;
                 std::vector<uint8_t> auxPlane(4 * auxBytes);
                 auxPlane[2 * auxBytes + segment.byte] = uint8_t(1 << segment.shift); // the lower left macroblock
-                const BlockEdgeFilterParams plane{
-                    samples.data(), stride, block, auxPlane.data(), auxBytes, 2, weightPairs.data()};
+                const BlockEdgeFilterParams plane{makeSamplePlane(samples.data(), block, 2),
+                    {auxPlane.data(), 1, auxBytes, 2 * auxBytes}, weightPairs.data()};
                 smoothTopEdges(plane, 1, 0, 2);
                 smoothVerticalEdges(plane, 1, 0, 1);
 
@@ -68,19 +68,20 @@ TEST(BlockEdges, BothSidesAreComputedFromTheOldSamples)
         std::vector<uint16_t> across(8 * 32), down(16 * 16);
         for (uint32_t row = 0; row < 8; ++row) std::copy_n(cases[i].begin(), 4, &across[row * 32 + 14]);
         for (uint32_t row = 0; row < 4; ++row) std::fill_n(&down[(row + 6) * 16], 16, cases[i][row]);
-        smoothVerticalEdges({across.data(), 32, {8, 16}, nullptr, 0, 2, weightPairs.data()}, 0, 0, 1);
-        smoothTopEdges({down.data(), 16, {8, 16}, nullptr, 0, 1, weightPairs.data()}, 1, 0, 1);
+        smoothVerticalEdges({makeSamplePlane(across.data(), {8, 16}, 2), {}, weightPairs.data()}, 0, 0, 1);
+        smoothTopEdges({makeSamplePlane(down.data(), {8, 16}, 1), {}, weightPairs.data()}, 1, 0, 1);
         EXPECT_EQ((std::array{across[15], across[16]}), smoothed[i]);
         EXPECT_EQ((std::array{down[7 * 16], down[8 * 16 + 15]}), smoothed[i]);
     }
 
     // A weighted sum that leaves 16 bits wraps at horizontal edges only.
-    const uint8_t auxPlane[2] = {0xFF, 0xFF};
+    uint8_t auxBytes[2] = {0xFF, 0xFF};
+    const MacroblockPlane auxPlane{auxBytes, 1, 1, 1};
     std::vector<uint16_t> samples(16 * 16 + 1, 4095);
-    smoothTopEdges({samples.data(), 16, {8, 16}, auxPlane, 1, 1, weightPairs.data()}, 1, 0, 1);
+    smoothTopEdges({makeSamplePlane(samples.data(), {8, 16}, 1), auxPlane, weightPairs.data()}, 1, 0, 1);
     EXPECT_EQ(samples[8 * 16], uint16_t(48 * 4095) >> 4);
     samples.assign(8 * 32, 4095);
-    smoothVerticalEdges({samples.data(), 32, {8, 16}, auxPlane, 1, 2, weightPairs.data()}, 0, 0, 1);
+    smoothVerticalEdges({makeSamplePlane(samples.data(), {8, 16}, 2), auxPlane, weightPairs.data()}, 0, 0, 1);
     EXPECT_EQ(samples[16], 48 * 4095 >> 4);
 }
 
@@ -161,7 +162,7 @@ TEST(TileBoundaryFilter, SmoothsTheEdgesThatTheTilesLeave)
             tileTop += height;
         }
         filterTileBoundaries(
-            {samples.data(), stride, {8, 16}, nullptr, 0, across, header.edgeFilterWeights.data()}, *geometry);
+            {makeSamplePlane(samples.data(), {8, 16}, across), {}, header.edgeFilterWeights.data()}, *geometry);
         EXPECT_EQ(samples, expected) << grid.name;
     }
 }

@@ -2,7 +2,6 @@
 
 #include "decode/tiles/coefficient_layout.h"
 #include "decode/tiles/inverse_transforms.h"
-#include "decode/tiles/tile_boundary_filter.h"
 #include "decode/tiles/tile_decoders.h"
 #include "frame_encoder.h"
 #include "frame_planes.h"
@@ -74,16 +73,9 @@ TEST(TileDecoders, GiveThePlanesOfTheSampleClips)
         SCOPED_TRACE(std::string(sample.clip) + "-" + sample.planes);
         const Bytes frame = firstFrame(std::string(sample.clip) + ".zelk");
         ASSERT_FALSE(frame.empty());
-        const ZelkFrameHeader& header = headerOf(frame);
         FramePlanes planes = decodeFrame(frame, sample.scaleIndex);
         EXPECT_TRUE(planes.intact);
-        if (hasAuxPlane(header, sample.scaleIndex)) {
-            const auto geometry = computeTileGeometry(header, sample.scaleIndex, {24, 12, 24, 12});
-            ASSERT_TRUE(geometry);
-            filterTileBoundaries({planes.plane0.data(), planes.width, geometry->block.plane0, planes.auxPlane.data(),
-                                     auxBytes(header), geometry->blocksAcross, header.edgeFilterWeights.data()},
-                *geometry);
-        }
+        if (hasAuxPlane(headerOf(frame), sample.scaleIndex)) smoothTileBoundaries(planes, frame, sample.scaleIndex);
 
         Bytes expected = readFile(
             std::filesystem::path(ZELK_TEST_DATA) / (std::string(sample.clip) + "-" + sample.planes + ".planes"));
@@ -158,28 +150,26 @@ void transformMacroblock(
         fill(full, shapes.full, i, blocks[i]);
         fill(half, shapes.half, i, blocks[2 + i]);
     }
-    const auto& [plane0, chroma] = MacroblockScaleTable[variant][scaleIndex];
-    const size_t first = row * chroma.rows * tile.chromaStride + column * chroma.columns;
-    fullPlaneTransforms[variant][scaleIndex](
-        full, tile.plane0 + row * plane0.rows * tile.plane0Stride + column * plane0.columns, tile.plane0Stride);
-    halfPlaneTransforms[variant][scaleIndex](half, tile.plane1 + first, tile.plane2 + first, tile.chromaStride);
+    const auto& [plane0, plane1, plane2, auxPlane] = tile.planes;
+    fullPlaneTransforms[variant][scaleIndex](full, plane0.at<uint16_t>(column, row), plane0.stride());
+    halfPlaneTransforms[variant][scaleIndex](
+        half, plane1.at<int16_t>(column, row), plane2.at<int16_t>(column, row), plane1.stride());
 }
 
 template <uint32_t variant, uint32_t scaleIndex>
 bool decodeThroughRecords(const TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
 {
-    constexpr size_t size = InterleavedBlockSamples[variant][scaleIndex];
+    constexpr uint32_t size = InterleavedBlockSamples[variant][scaleIndex];
     constexpr BlockShapes shapes = blockShapes(variant, scaleIndex);
     constexpr size_t fullSize = shapes.full.rows * shapes.full.columns,
                      halfSize = shapes.half.rows * shapes.half.columns;
-    std::vector<uint16_t> records(size_t(tile.heightBlocks) * tile.blocksPerRow * size);
+    std::vector<int16_t> records(size_t(tile.heightBlocks) * tile.widthBlocks * size);
     TileDecodeJob recordTile = tile;
-    recordTile.plane0 = records.data();
-    recordTile.plane1 = recordTile.plane2 = nullptr;
+    recordTile.planes = {makeSamplePlane(records.data(), {1, size}, tile.widthBlocks), {}, {}, tile.planes[3]};
     if (!InterleavedTileDecoders[variant][scaleIndex](recordTile, factors, frame)) return false;
     for (size_t row = 0; row < tile.heightBlocks; ++row) {
         for (size_t column = 0; column < tile.widthBlocks; ++column) {
-            const auto* record = reinterpret_cast<const int16_t*>(&records[(row * tile.blocksPerRow + column) * size]);
+            const int16_t* record = &records[(row * tile.widthBlocks + column) * size];
             std::vector<int16_t> whole(2 * (fullSize + halfSize));
             if (size !=
                 whole.size()) { // the smallest records of layout variant 0: two means, and five frequencies twice
@@ -200,18 +190,18 @@ bool decodeThroughRecords(const TileDecodeJob& tile, const DequantisationBlock& 
 template <uint32_t scaleIndex>
 bool decodeThroughPlanes(const TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame)
 {
-    std::vector<int16_t> plane0(size_t(tile.heightBlocks) * 8 * tile.frameWidth);
-    std::vector<int16_t> plane1(size_t(tile.heightBlocks) * tile.blocksPerRow * 32), plane2 = plane1;
+    const uint32_t width = tile.widthBlocks;
+    std::vector<int16_t> plane0(size_t(tile.heightBlocks) * width * 128);
+    std::vector<int16_t> plane1(size_t(tile.heightBlocks) * width * 32), plane2 = plane1;
     TileDecodeJob planeTile = tile;
-    planeTile.plane0 = reinterpret_cast<uint16_t*>(plane0.data());
-    planeTile.plane1 = plane1.data();
-    planeTile.plane2 = plane2.data();
+    planeTile.planes = {makeSamplePlane(plane0.data(), {1, 128}, width), makeSamplePlane(plane1.data(), {1, 32}, width),
+        makeSamplePlane(plane2.data(), {1, 32}, width), tile.planes[3]};
     if (!PlanarTileDecoders[0][scaleIndex](planeTile, factors, frame)) return false;
     for (size_t row = 0; row < tile.heightBlocks; ++row) {
         for (size_t column = 0; column < tile.widthBlocks; ++column) {
-            const int16_t* full = &plane0[row * 8 * tile.frameWidth + column * 128];
-            const size_t half = (row * tile.blocksPerRow + column) * 32;
-            transformMacroblock<0, scaleIndex>(tile, row, column, {full, full + 64, &plane1[half], &plane2[half]});
+            const size_t block = row * width + column;
+            const int16_t *full = &plane0[block * 128], *blue = &plane1[block * 32], *red = &plane2[block * 32];
+            transformMacroblock<0, scaleIndex>(tile, row, column, {full, full + 64, blue, red});
         }
     }
     return true;
