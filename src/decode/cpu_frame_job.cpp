@@ -185,7 +185,7 @@ TileDecodeJob CpuFrameJob::buildTileDecodeJob(uint32_t tileColumn, uint32_t tile
     for (uint32_t i = 0; i < header->scaleCount; ++i) {
         const TilePartition range = tilePartition(*header, i, tileColumn, tileRow);
         tile.partitionOffsets[i] = range.offset;
-        tile.partitionSizes[i] = std::min(range.size, header->frameSize - std::min(range.offset, header->frameSize));
+        tile.partitionSizes[i] = range.size;
     }
     return tile;
 }

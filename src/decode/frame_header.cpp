@@ -127,7 +127,8 @@ TilePartition tilePartition(const ZelkFrameHeader& header, uint32_t partition, u
     const uint32_t entry = tileRow + header.tileRows * partition + columnEntries * tileColumn;
     const bool last = entry + 1 >= columnEntries * header.tileColumns;
     const uint32_t offset = header.partitionOffsets[entry];
-    return {offset, (last ? header.frameSize : header.partitionOffsets[entry + 1]) - offset};
+    const uint32_t size = (last ? header.frameSize : header.partitionOffsets[entry + 1]) - offset;
+    return {offset, std::min(size, header.frameSize - std::min(offset, header.frameSize))};
 }
 
 const BlockSize& blockSizePair(const ZelkFrameHeader& header)

@@ -56,7 +56,7 @@ static_assert(sizeof(ZelkFrameHeader) == frameHeaderSize && offsetof(ZelkFrameHe
 // offset is the distance from the header's place to where its frame was read in the same buffer.
 bool convertFrameHeader(ZelkFrameHeader& header, uint64_t expectedFrameSize, uint32_t baseOffset);
 
-// Offset and size are as stored: a damaged header may name a range that ends after the frame or before it starts.
+// The range ends inside the frame. In a damaged header the offset may lie beyond the frame's end; the size is then 0.
 struct TilePartition {
     uint32_t offset;
     uint32_t size;

@@ -170,13 +170,10 @@ bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, c
         makeWeights(variant, halfFormat.columns, int(scaled.chroma.columns), false),
         makeWeights(variant, halfFormat.rows, int(scaled.chroma.rows), false)};
 
-    // Empty partitions don't count, and none reaches beyond the frame.
-    std::vector<PlainReader> partitions;
-    for (size_t i = 0; i < 4; ++i) {
-        const size_t begin = std::min(tile.partitionOffsets[i], tile.header->frameSize);
-        const size_t end = std::min<size_t>(begin + tile.partitionSizes[i], tile.header->frameSize);
-        if (tile.partitionSizes[i] != 0) partitions.emplace_back(frame + begin, end - begin);
-    }
+    std::vector<PlainReader> partitions; // empty ones don't count
+    for (size_t i = 0; i < 4; ++i)
+        if (tile.partitionSizes[i] != 0)
+            partitions.emplace_back(frame + tile.partitionOffsets[i], tile.partitionSizes[i]);
     // Only those with frequencies that the scale keeps, since damage in the others goes unnoticed.
     constexpr size_t needed[4][4]{{1, 1, 1, 1}, {4, 2, 1, 1}, {4, 3, 2, 1}, {4, 3, 2, 1}};
     partitions.resize(needed[variant][scaleIndex]);

@@ -127,12 +127,10 @@ void writeCoefficientPlanes(const TileDecodeJob& tile, uint32_t column, uint32_t
 std::array<TileBitReader, 4> openPartitions(const TileDecodeJob& tile, const uint8_t* frame)
 {
     std::array<TileBitReader, 4> partitions;
-    const uint64_t frameEnd = tile.header->frameSize;
     size_t used = 0;
     for (size_t i = 0; i < partitions.size(); ++i) {
-        if (tile.partitionSizes[i] == 0) continue;
-        const uint64_t begin = std::min<uint64_t>(tile.partitionOffsets[i], frameEnd);
-        partitions[used++] = TileBitReader(frame, begin, std::min(begin + tile.partitionSizes[i], frameEnd));
+        const uint64_t begin = tile.partitionOffsets[i], size = tile.partitionSizes[i];
+        if (size != 0) partitions[used++] = TileBitReader(frame, begin, begin + size);
     }
     return partitions;
 }
