@@ -152,13 +152,12 @@ uint32_t auxBytes(const ZelkFrameHeader& header)
 
 bool hasAuxPlane(const ZelkFrameHeader& header, uint32_t scaleIndex)
 {
-    return (header.layoutVariant != 0 || auxBits(header) != 0) &&
-           (scaleIndex == 0 || (scaleIndex == 1 && header.layoutVariant >= 2));
+    return (header.layoutVariant != 0 || auxBits(header) != 0) && smoothsBlockEdges(header.layoutVariant, scaleIndex);
 }
 
 uint32_t effectiveScaleIndex(uint32_t requestedScaleIndex, const ZelkFrameHeader& header)
 {
-    return uint32_t(std::min<int32_t>(int32_t(requestedScaleIndex + header.scaleOffset()), 3));
+    return std::min(requestedScaleIndex + header.scaleOffset(), 3u);
 }
 
 ScaledGeometry computeScaledGeometry(

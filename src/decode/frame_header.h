@@ -84,6 +84,12 @@ inline constexpr std::array<std::array<ScaledBlock, 4>, 4> MacroblockScaleTable{
     {{{{6, 24}, {6, 12}}, {{8, 16}, {4, 8}}, {{4, 8}, {2, 4}}, {{2, 4}, {1, 2}}}},
 }};
 
+// Block edges are smoothed only where a decoded macroblock still has 16 columns or more.
+constexpr bool smoothsBlockEdges(uint32_t layoutVariant, uint32_t scaleIndex)
+{
+    return MacroblockScaleTable[layoutVariant][scaleIndex].plane0.columns >= 16;
+}
+
 // The aux plane holds a value for each macroblock, whose fields of two bits choose the weights with which its edges are
 // smoothed. The size of that value, and whether a decode at this scale keeps the plane.
 uint32_t auxBits(const ZelkFrameHeader& header);

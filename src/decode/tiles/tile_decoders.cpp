@@ -188,8 +188,7 @@ bool decodeToPlanes(const TileDecodeJob& tile, const DequantisationBlock& factor
 {
     if (!decodeTile<layoutVariant, scaleIndex, writeSamples<layoutVariant, scaleIndex>>(tile, factors, frame))
         return false;
-    constexpr bool wholeBlocks = scaleIndex == 0 || (scaleIndex == 1 && layoutVariant >= 2);
-    if (wholeBlocks && tile.widthBlocks != 0) {
+    if (smoothsBlockEdges(layoutVariant, scaleIndex) && tile.widthBlocks != 0) {
         const BlockEdgeFilterParams edges{tile.planes[0], tile.planes[3], tile.header->edgeFilterWeights.data()};
         for (uint32_t row = 1; row < tile.heightBlocks; ++row) smoothTopEdges(edges, row, 0, tile.widthBlocks);
         for (uint32_t row = 1; row + 1 < tile.heightBlocks; ++row)
