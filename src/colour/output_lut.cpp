@@ -100,6 +100,16 @@ double videoGeneration5(double x)
     return 0.0026768667 * std::log(x - 9.54922) + 0.9881839;
 }
 
+double filmGeneration5FromLiftedBlack(double x)
+{
+    return x < filmToe ? 0.09246575 + 8.283606 * x : 0.5300133 + 0.08692876 * std::log(x + 0.0054940726);
+}
+
+double filmGeneration5FromVideoBlack(double x)
+{
+    return x < filmToe ? 15.992304 * x : 0.5318469 + 0.08658999 * std::log(x + 0.00041447912);
+}
+
 using Curve = double (*)(double);
 
 // The gammas that are the same for every camera.
@@ -122,10 +132,6 @@ void sampleCurve(std::span<float, outputLutSize> lut, const LinearRamp& ramp, co
     for (size_t i = 0; i < lut.size(); ++i) lut[i] = float(curve(ramp(int32_t(i))));
 }
 
-// The constants of generation 5, with the same meaning as in FilmCurve but for linear values and natural logarithms.
-constexpr FilmCurve filmFromVideoBlack = {0, 15.992304, 0.08658999, 0.00041447912, 0.5318469};
-constexpr FilmCurve filmFromLiftedBlack = {0.09246575, 8.283606, 0.08692876, 0.0054940726, 0.5300133};
-
 void sampleFilmCurve(std::span<float, outputLutSize> lut, const LinearRamp& ramp, const ColourScienceData& data,
     int32_t blackCode, uint32_t iso)
 {
@@ -139,11 +145,8 @@ void sampleFilmCurve(std::span<float, outputLutSize> lut, const LinearRamp& ramp
             return (code - videoRangeBlack) / videoRangeScale;
         });
     } else {
-        const FilmCurve& film = blackCode == videoBlackCode ? filmFromVideoBlack : filmFromLiftedBlack;
-        sampleCurve(lut, ramp, [&](double x) {
-            return x < filmToe ? film.blackCode + film.linearSlope * x
-                               : film.logOutputOffset + film.logSlope * std::log(x + film.logInputOffset);
-        });
+        sampleCurve(
+            lut, ramp, blackCode == videoBlackCode ? filmGeneration5FromVideoBlack : filmGeneration5FromLiftedBlack);
     }
 }
 
