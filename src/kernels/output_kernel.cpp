@@ -37,11 +37,7 @@ struct Call {
     const float* lut3dData;
     uint32_t lut3dSize;
 
-    DecodedPlanes planes() const
-    {
-        constexpr int noLimit = 1 << 30;
-        return {plane0, plane1, plane2, planeStride, params->planeRows ? int(params->planeRows) : noLimit};
-    }
+    DecodedPlanes planes() const { return {plane0, plane1, plane2, planeStride, params->rowLimit()}; }
 };
 
 template <class Sample>

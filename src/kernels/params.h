@@ -47,7 +47,9 @@ struct HighlightPass {
 // For one colour plane of the cell layouts at reduced scale: five groups of four weights, as params.cpp makes them.
 using CellWeightSet = std::array<float, 20>;
 
-// All that kernels and plane reconstruction read of a frame's processing parameters and geometry.
+// All that kernels and plane reconstruction read of a frame's processing parameters and geometry. Libraries with
+// kernels for other instruction sets receive this block too, so its layout is fixed. The built-in kernels don't read
+// inputBias, lutShift and colourSubsampleX.
 struct OutputKernelParams {
     uint32_t colourSitePhase;
     float curveSlope; // input curve below the knee
@@ -72,7 +74,7 @@ struct OutputKernelParams {
     PlaneRect chromaPlaneRect;
     uint32_t colourSubsampleX;
     uint32_t colourSubsampleY;
-    uint32_t planeRows; // rows of plane 0; 0: no limit is known
+    uint32_t planeRows; // rows of plane 0, or 0 when they are not known
     CellWeightSet cellWeightsA;
     CellWeightSet cellWeightsB;
     float highlightScale;
@@ -87,6 +89,8 @@ struct OutputKernelParams {
     uint8_t chromaRollOff;
     uint8_t reserved;
     alignas(4) std::array<std::byte, 4 * 32768> outputLut; // 32,768 entries of u8, u16 or float
+
+    int rowLimit() const { return planeRows ? int(planeRows) : 1 << 30; }
 };
 static_assert(offsetof(OutputKernelParams, planeRect) == 132 && offsetof(OutputKernelParams, cellWeightsA) == 176 &&
               offsetof(OutputKernelParams, gamutParams) == 372 && offsetof(OutputKernelParams, outputLut) == 428 &&

@@ -4,34 +4,20 @@
 
 #include "kernels/input_curve.h"
 #include "kernels/rebuilt_source.h"
+#include "kernels/stage_chain.h"
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 namespace zelk {
-namespace {
-
-float outputCurve(const OutputKernelParams& params, float value)
-{
-    const float scaled = value * params.lutScale;
-    const float position = std::fmin(scaled > 0 ? scaled : 0, 32766.0f);
-    const uint32_t entry = uint32_t(position);
-    float values[2];
-    std::memcpy(values, params.outputLut.data() + entry * sizeof(float), sizeof values);
-    return std::fma(values[1] - values[0], position - float(entry), values[0]);
-}
-
-} // namespace
-
 void reconstructPlanes(const OutputKernelParams& params, const int32_t rectangle[4], uint32_t phase, uint32_t width,
     const int16_t* plane0, const int16_t* plane1, const int16_t* plane2, int16_t* output0, int16_t* output1,
     int16_t* output2)
 {
     constexpr int group = 16;
     const int endColumn = rectangle[0] + rectangle[2], endRow = rectangle[1] + rectangle[3];
-    const int planeRows = params.planeRows ? int(params.planeRows) : 1 << 30;
-    const DecodedPlanes planes{reinterpret_cast<const uint16_t*>(plane0), plane1, plane2, int(width), planeRows};
+    const DecodedPlanes planes{
+        reinterpret_cast<const uint16_t*>(plane0), plane1, plane2, int(width), params.rowLimit()};
     for (int row = rectangle[1]; row < endRow; ++row) {
         for (int column = rectangle[0]; column < endColumn; column += group) {
             const int count = std::min(group, int(width) - column); // the last group may pass the row's end
@@ -69,17 +55,13 @@ void applyColourMatrix(const OutputKernelParams& params, uint32_t width, uint32_
     float* const outputs[3])
 {
     const size_t count = (size_t(width) + 7) / 8 * 8 * height;
-    const auto& matrix = params.colourMatrix;
-    for (size_t i = 0; i < count; ++i) {
-        float c[3];
-        for (int channel = 0; channel < 3; ++channel)
-            c[channel] = std::fmin(
-                std::fma(inputs[channel][i], params.channelGain[channel], params.channelOffset[channel]), 65535.0f);
-        const float d0 = c[0] - c[2], d1 = c[1] - c[2];
-        for (int channel = 0; channel < 3; ++channel) {
-            const float mixed = std::fma(matrix[2 * channel + 1], d1, std::fma(matrix[2 * channel], d0, c[2]));
-            outputs[channel][i] = outputCurve(params, mixed);
-        }
+    for (size_t first = 0; first < count; first += stripLength) {
+        const size_t length = std::min<size_t>(stripLength, count - first);
+        PixelStrip pixels{};
+        for (int i = 0; i < 3; ++i) std::copy_n(inputs[i] + first, length, pixels.values[i]);
+        applyMatrix(params, 65535, pixels, [](auto...) {});
+        interpolateCurve(params, pixels);
+        for (int i = 0; i < 3; ++i) std::copy_n(pixels.values[i], length, outputs[i] + first);
     }
 }
 
