@@ -104,7 +104,9 @@ void ZelkMovieReader::examineTrack(uint32_t index)
         const CVNQTMovie::AudioTrackInfo sound = *movie.getAudioTrackInfo(index);
         if (clip.audio || sound.sampleRate != track.timeScale) break;
         const uint64_t movieSamples = uint64_t(movie.movieDuration()) * track.timeScale / movie.movieTimeScale();
-        clip.audio = {sound, index, std::min<uint64_t>(track.sampleCount, movieSamples)};
+        const uint64_t sampleSize = uint64_t(sound.channels) * sound.bitsPerSample / 8;
+        const uint64_t fileSamples = movie.file().size() / std::max<uint64_t>(sampleSize, 1);
+        clip.audio = {sound, index, std::min({uint64_t(track.sampleCount), movieSamples, fileSamples})};
         if (isBigEndianPcm(sound)) {
             swappedSoundSize = sound.bitsPerSample / 8;
             clip.audio->info.littleEndian = true;
@@ -135,10 +137,14 @@ void ZelkMovieReader::examineMotionTrack(uint32_t index)
         const auto known = std::ranges::find(motionDataDescriptors(), key);
         if (known == motionDataDescriptors().end()) return;
         auto& track = motionTracks[size_t(known - motionDataDescriptors().begin())];
-        track = {index, 0}; // its rate and count hold even if what follows throws
+        // Callers size buffers by these numbers, so a damaged track must not claim more than the file can hold.
+        const uint64_t fileSize = movie.file().size();
+        const uint64_t sampleCount = movie.sampleCount(index);
+        track = {index, 0, uint32_t(std::min(sampleCount, fileSize))};
         const uint32_t floatsPerSample = readExtension(index, code("flps")).value_or(3);
-        // A number that the samples belie reads none, and must not size anyone's buffer.
-        if (movie.firstSampleSize(index) == motionSampleSize(floatsPerSample)) track->floatsPerSample = floatsPerSample;
+        const uint64_t sampleSize = motionSampleSize(floatsPerSample);
+        if (movie.firstSampleSize(index) == sampleSize && sampleCount <= fileSize / sampleSize)
+            track->floatsPerSample = floatsPerSample;
     }
 }
 
@@ -409,7 +415,7 @@ uint32_t ZelkMovieReader::motionDataFloatsPerSample(ZelkMotionDataKind kind) con
 uint32_t ZelkMovieReader::motionDataSampleCount(ZelkMotionDataKind kind) const
 {
     const auto& track = motionTracks.at(size_t(kind));
-    return track ? parts.front().movie.sampleCount(track->index) : 0;
+    return track ? track->sampleCount : 0;
 }
 
 uint32_t ZelkMovieReader::motionDataTimeScale(ZelkMotionDataKind kind) const
@@ -422,7 +428,7 @@ uint32_t ZelkMovieReader::readMotionDataSamples(
     ZelkMotionDataKind kind, uint32_t firstSample, uint32_t count, std::span<float> sampleDataOut)
 {
     const auto& track = motionTracks.at(size_t(kind));
-    if (!track) return 0;
+    if (!track || track->floatsPerSample == 0) return 0;
     if (!sampleDataOut.data()) refuse("sampleDataOut was nullptr");
     const uint64_t floatCount = track->floatsPerSample;
     count = std::min(count, motionDataSampleCount(kind) - std::min(firstSample, motionDataSampleCount(kind)));

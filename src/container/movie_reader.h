@@ -127,7 +127,8 @@ private:
 
     struct MotionTrack {
         uint32_t index;
-        uint32_t floatsPerSample;
+        uint32_t floatsPerSample; // 0: the samples can't be read
+        uint32_t sampleCount;
     };
 
     void scanTracks();

@@ -153,6 +153,12 @@ TEST_F(DamagedClip, LosesNoMoreThanOneTrack)
         {"sound description", [](Bytes& clip) { put16(clip, inTrack(clip, 1, "mdia/minf/stbl/stsd") + 32, 3); }, false,
             true, true},
         {"sound rate", [](Bytes& clip) { put32(clip, inTrack(clip, 1, "mdia/mdhd") + 20, 44100); }, false, true, true},
+        {"many sound samples",
+            [](Bytes& clip) {
+                put32(clip, inTrack(clip, 1, "mdia/minf/stbl/stsz") + 16, 0xFFFFFFFE);
+                put32(clip, findAtom(clip, "moov/mvhd") + 24, 0xFFFFFFFE); // the movie's duration
+            },
+            true, true, true},
         {"timecode sample",
             [](Bytes& clip) { put64(clip, inTrack(clip, 2, "mdia/minf/stbl/co64") + 16, ~uint64_t(0) / 2); }, true,
             false, true},
@@ -163,6 +169,9 @@ TEST_F(DamagedClip, LosesNoMoreThanOneTrack)
         {"no motion axes", [](Bytes& clip) { put32(clip, findText(clip, "flps") + 4, 0); }, true, true, false},
         {"many motion axes", [](Bytes& clip) { put32(clip, findText(clip, "flps") + 4, 0xFFFFFFFF); }, true, true,
             false},
+        {"many motion samples",
+            [](Bytes& clip) { put32(clip, inTrack(clip, 3, "mdia/minf/stbl/stsz") + 16, 200'000'000); }, true, true,
+            false},
     };
     for (const auto& item : cases) {
         SCOPED_TRACE(item.what);
@@ -171,9 +180,12 @@ TEST_F(DamagedClip, LosesNoMoreThanOneTrack)
         item.damage(clip);
         writeFile(path, clip);
         const auto reader = openReader(path);
-        EXPECT_EQ(reader->info().audio.has_value(), item.hasSound);
+        const std::optional<ZelkAudioTrack>& sound = reader->info().audio;
+        EXPECT_EQ(sound.has_value(), item.hasSound);
+        EXPECT_LE(sound ? sound->sampleCount : 0, clip.size());
         EXPECT_EQ(reader->info().hasTimecode, item.hasTimecode);
         EXPECT_EQ(motionCount(*reader) != 0, item.hasMotion);
+        EXPECT_LE(reader->motionDataSampleCount(ZelkMotionDataKind::Gyroscope), clip.size());
         EXPECT_EQ(readStoredFrame(*reader, 7), placeholderFrame(384, 216, 7));
     }
 }
