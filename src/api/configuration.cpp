@@ -3,12 +3,9 @@
 #include "api/configuration.h"
 
 #include "api/devices/pipeline_devices.h"
-#include "api/devices/resource_manager.h"
 #include "api/jobs/job_dispatcher.h"
 #include "decode/services/plugin_manager.h"
 #include "platform/cpu_info.h"
-
-#include <stdexcept>
 
 namespace zelk {
 
@@ -18,9 +15,9 @@ ZelkConfiguration::ZelkConfiguration(IUnknown& codec, const JobDispatcher& dispa
       factory(factory),
       instructionSets(*decoderPluginManager().getInstructionSetLookup()),
       instructionSet(instructionSets.getSelectedId()),
+      ownResourceManager(Ref<ZelkResourceManager>::take(new ZelkResourceManager(pipeline, nullptr, factory))),
       cpuThreadCount(probeCpuInfo().hardwareThreadCount)
 {
-    if (SetResourceManager(nullptr) < 0) throw std::runtime_error("Failed to create default resource manager.");
 }
 
 HRESULT ZelkConfiguration::QueryInterface(REFIID id, void** out)
@@ -54,11 +51,9 @@ HRESULT ZelkConfiguration::choosePipeline(ZelkPipeline newPipeline, void* newCon
     if (newPipeline == pipeline) return S_OK;
     if (!backEndIndexOfPipeline(newPipeline)) return E_FAIL;
     const bool onProcessor = newPipeline == ZelkPipelineCpu;
-    if (ownsResourceManager) {
-        DecoderServices* const services = onProcessor ? nullptr : servicesOfPipeline(newPipeline);
-        replaced.manager = std::exchange(resourceManager,
-            Ref<IZelkResourceManager>::take(new ZelkResourceManager(newPipeline, services, factory, newDevice)));
-    }
+    DecoderServices* const services = onProcessor ? nullptr : servicesOfPipeline(newPipeline);
+    replaced.manager = std::exchange(ownResourceManager,
+        Ref<ZelkResourceManager>::take(new ZelkResourceManager(newPipeline, services, factory, newDevice)));
     pipeline = newPipeline;
     context = onProcessor ? nullptr : newContext;
     commandQueue = onProcessor ? nullptr : newCommandQueue;
@@ -152,24 +147,17 @@ HRESULT ZelkConfiguration::SetAnamorphicFromMetadata(bool on)
 HRESULT ZelkConfiguration::GetResourceManager(IZelkResourceManager** manager)
 {
     if (!manager) return E_POINTER;
-    const std::lock_guard lock(mutex);
-    *manager = Ref(resourceManager).release();
+    auto [own, callers] = resourceManagers();
+    *manager = callers ? callers.release() : own.release();
     return S_OK;
 }
 
 HRESULT ZelkConfiguration::SetResourceManager(IZelkResourceManager* manager)
 {
     Ref<IZelkResourceManager> replaced(manager);
-    return guarded([&] {
-        const std::lock_guard lock(mutex);
-        if (!manager) {
-            replaced = Ref<IZelkResourceManager>::take(
-                new ZelkResourceManager(pipeline, servicesOfPipeline(pipeline), factory, device.get()));
-        }
-        std::swap(resourceManager, replaced);
-        ownsResourceManager = !manager;
-        return S_OK;
-    });
+    const std::lock_guard lock(mutex);
+    std::swap(callersResourceManager, replaced);
+    return S_OK;
 }
 
 HRESULT ZelkConfiguration::GetInstructionSet(uint32_t* out)
@@ -194,10 +182,10 @@ Ref<IZelkPipelineDevice> ZelkConfiguration::pipelineDevice() const
     return device;
 }
 
-bool ZelkConfiguration::ownsResourceManagerFlag() const
+std::pair<Ref<ZelkResourceManager>, Ref<IZelkResourceManager>> ZelkConfiguration::resourceManagers() const
 {
     const std::lock_guard lock(mutex);
-    return ownsResourceManager;
+    return {ownResourceManager, callersResourceManager};
 }
 
 bool ZelkConfiguration::perFrameTimelineFlag() const

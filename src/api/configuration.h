@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "api/devices/resource_manager.h"
 #include "api/values/object.h"
 #include "decode/services/back_end.h"
 
@@ -33,12 +34,13 @@ public:
     HRESULT SetAnamorphicFromMetadata(bool on) override;
 
     HRESULT GetResourceManager(IZelkResourceManager** manager) override;
-    HRESULT SetResourceManager(IZelkResourceManager* manager) override; // null: one of the library's own
+    HRESULT SetResourceManager(IZelkResourceManager* manager) override; // null: the library's own
     HRESULT GetInstructionSet(uint32_t* instructionSet) override;
     HRESULT SetInstructionSet(uint32_t instructionSet) override;
 
     Ref<IZelkPipelineDevice> pipelineDevice() const; // null when the handles are the caller's
-    bool ownsResourceManagerFlag() const;
+    // The library's own, and the one that the caller has set or null.
+    std::pair<Ref<ZelkResourceManager>, Ref<IZelkResourceManager>> resourceManagers() const;
     bool perFrameTimelineFlag() const;
     bool anamorphicFromMetadataFlag() const;
 
@@ -61,11 +63,11 @@ private:
     ZelkPipeline pipeline = ZelkPipelineCpu;
     uint32_t instructionSet;
     Ref<IZelkPipelineDevice> device; // owns the two handles, when they came from one, and so ends after the manager
-    Ref<IZelkResourceManager> resourceManager;
+    Ref<ZelkResourceManager> ownResourceManager;
+    Ref<IZelkResourceManager> callersResourceManager;
     void* context = nullptr;
     void* commandQueue = nullptr;
     uint32_t cpuThreadCount;
-    bool ownsResourceManager = true;
     bool perFrameTimeline = true;
     bool anamorphicFromMetadata = false;
 };

@@ -5,10 +5,12 @@
 #include "api/devices/resource_manager.h"
 #include "api/values/variant.h"
 #include "decode/services/plugin_manager.h"
+#include "joining_thread.h"
 #include "platform/dynamic_library.h"
 #include "test_caller.h"
 
 #include <array>
+#include <atomic>
 
 namespace zelk::test {
 namespace {
@@ -164,6 +166,22 @@ TEST_F(ConfigurationTest, ReleasesAReplacedResourceManagerWithoutALock)
     advanced->SetResourceManager(Ref<IZelkResourceManager>::take(new AskingManager(*configuration)).get());
     EXPECT_EQ(advanced->SetResourceManager(nullptr), S_OK);
     EXPECT_EQ(pipeline(), metal);
+}
+
+// A caller's manager that passes for the library's own would be called with operations that it doesn't have.
+TEST_F(ConfigurationTest, TellsResourceManagersApartWhileTheyChange)
+{
+    const auto callers = Ref<IZelkResourceManager>::take(new ZelkResourceManager(processor, nullptr, *factory));
+    std::atomic<bool> done = false;
+    const JoiningThread changing([&] {
+        for (int i = 0; !done; ++i) advanced->SetResourceManager(i % 2 == 0 ? callers.get() : nullptr);
+    });
+    PipelineContext context;
+    for (int i = 0; i < 100000 && !HasFailure(); ++i) {
+        context.setUp(static_cast<ZelkConfiguration&>(*configuration));
+        EXPECT_EQ(context.ownsResourceManager, context.resourceManager.get() != callers.get());
+    }
+    done = true;
 }
 
 TEST_F(ConfigurationTest, ListsTheProcessorAsTheOnlyPipelineAndDevice)

@@ -8,6 +8,8 @@
 #include "decode/services/plugin_manager.h"
 #include "platform/memory.h"
 
+#include <tuple>
+
 namespace zelk {
 
 // Each may still use those after it.
@@ -15,6 +17,7 @@ void PipelineContext::reset()
 {
     decoderPipeline = nullptr;
     resourceManager = nullptr;
+    ownResourceManager = nullptr;
     device = nullptr;
 }
 
@@ -23,12 +26,9 @@ void PipelineContext::setUp(ZelkConfiguration& configuration)
     reset();
     device = configuration.pipelineDevice();
 
-    // The caller may be replacing the manager just now; then it counts as his.
-    IZelkResourceManager* manager = nullptr;
-    ownsResourceManager = configuration.ownsResourceManagerFlag();
-    configuration.GetResourceManager(&manager);
-    ownsResourceManager = ownsResourceManager && configuration.ownsResourceManagerFlag();
-    resourceManager = Ref<IZelkResourceManager>::take(manager);
+    std::tie(ownResourceManager, resourceManager) = configuration.resourceManagers();
+    ownsResourceManager = !resourceManager;
+    if (ownsResourceManager) resourceManager = ownResourceManager;
 
     uint32_t instructionSet = 0;
     configuration.GetCpuThreadCount(&cpuThreadCount);
@@ -56,7 +56,7 @@ void PipelineContext::releaseResource(void* resourceContext, void* queue, void* 
 
 void PipelineContext::flush(void*, void*)
 {
-    if (ownsResourceManager) static_cast<ZelkResourceManager*>(resourceManager.get())->flush();
+    ownResourceManager->flush();
 }
 
 void* PipelineContext::allocateScratch(uint32_t size)

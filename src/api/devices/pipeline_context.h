@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "api/devices/resource_manager.h"
 #include "api/values/object.h"
 #include "decode/decode_state.h"
 #include "decode/services/back_end.h"
@@ -74,7 +75,8 @@ public:
 private:
     void reset();
 
-    Ref<IZelkPipelineDevice> device; // the configuration may take another after a set-up that failed
+    Ref<ZelkResourceManager> ownResourceManager; // also there when jobs use the caller's
+    Ref<IZelkPipelineDevice> device;             // the configuration may take another after a set-up that failed
 };
 
 // A codec's pipeline, for objects that may outlast the caller's own reference to the codec.
