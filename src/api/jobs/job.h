@@ -21,7 +21,7 @@ protected:
     Ref<IZelkCallback> callback;
 
 private:
-    void* userData = nullptr;
+    std::atomic<void*> userData = nullptr;
 };
 
 } // namespace zelk
