@@ -30,6 +30,9 @@ public:
     TaskGraph& buildGraph();
     void freeReconstructionBuffer();
 
+protected:
+    const OutputKernelParams* params;
+
 private:
     using Work = void (CpuFrameJob::*)(uint32_t index);
     struct StageTask {
@@ -62,7 +65,6 @@ private:
     DequantisationBlock factors;
     TileDecoder tileDecoder;
 
-    const OutputKernelParams* params;
     OutputKernel kernel;
     ReconstructionDriver reconstruction; // null when the kernel reads the decoded planes
     ReconstructedPlanes reconstructed;

@@ -17,9 +17,9 @@ namespace zelk {
 
 struct FrameJobScheduler::State {
     struct Job : CpuFrameJob {
+        using CpuFrameJob::params; // null unless they were taken from the cache
         State* scheduler;
         void* token;
-        const OutputKernelParams* params;
     };
     struct Dismiss {
         void operator()(Job* job) const { job->scheduler->dismiss(job); }
