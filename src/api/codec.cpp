@@ -6,7 +6,6 @@
 #include "platform/thread.h"
 
 #include <algorithm>
-#include <chrono>
 
 namespace zelk {
 
@@ -29,17 +28,10 @@ ZelkCodec::~ZelkCodec()
     pendingJobs.waitForZero();
 }
 
-// The end joins the codec's threads, which none of them can do itself.
+// The destructor joins the codec's threads, so none of them may run it before it has done all else.
 void ZelkCodec::destroy()
 {
-    while (isThreadOf(this)) {
-        try {
-            startThread(this, "zelk-release", [this] { delete this; }).detach();
-            return;
-        } catch (...) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-    }
+    if (isThreadOf(this)) return endThreadWith([this] { delete this; });
     delete this;
 }
 
@@ -127,14 +119,14 @@ HRESULT ZelkCodec::startPreparation(
         endWork();
     };
     const HRESULT started = guarded([&] {
-        startThread(this, "zelk-prepare", [=, this]() mutable {
+        startDetachedThread(this, "zelk-prepare", [=, this]() mutable {
             const HRESULT result = guarded([&] { return prepare(pipeline, context, commandQueue); });
             if (const Ref<IZelkCallback> current = currentCallback()) {
                 current->PreparePipelineComplete(userData, result);
             }
             device = nullptr;
             end();
-        }).detach();
+        });
         return S_OK;
     });
     if (started != S_OK) end();

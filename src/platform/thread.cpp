@@ -1,67 +1,88 @@
-// Starting, naming and stopping threads.
-
 #include "platform/thread.h"
 
+#include <future>
 #include <pthread.h>
 
 namespace zelk {
 namespace {
 
-thread_local const void* ownerOfThread = nullptr;
+thread_local const WorkFor* innermostWork = nullptr;
 
-// A destructor that is still due on a thread keeps the library mapped until the thread has left it, even when the
-// caller closes the library meanwhile.
-struct Departure {
-    ~Departure() { ownerOfThread = nullptr; }
-};
+// What a thread of the library's does last. As its destructor is still due on the thread, the library stays mapped
+// until the thread has left it, even when the caller closes the library meanwhile.
+std::function<void()>& lastCall()
+{
+    thread_local std::function<void()> call;
+    return call;
+}
+
+template <class Work>
+void runThread(const void* owner, const char* name, Work&& work)
+{
+    const std::function<void()>& last = lastCall();
+    const WorkFor mark(owner);
+    pthread_setname_np(pthread_self(), name);
+    work();
+    if (last) last();
+}
 
 } // namespace
 
-bool isThreadOf(const void* owner)
+WorkFor::WorkFor(const void* owner) : owner(owner), outer(innermostWork)
 {
-    return ownerOfThread == owner;
+    innermostWork = this;
 }
 
-std::thread startThread(const void* owner, const char* name, std::function<void()> work)
+WorkFor::~WorkFor()
 {
-    struct Entry {
-        std::mutex mutex;
-        std::condition_variable changed;
-        bool entered = false;
-    } entry;
-    std::thread thread([owner, name, &entry, work = std::move(work)] {
-        [[maybe_unused]] thread_local const Departure departure;
-        ownerOfThread = owner;
-        pthread_setname_np(pthread_self(), name);
-        {
-            const std::lock_guard lock(entry.mutex);
-            entry.entered = true;
-            entry.changed.notify_one();
-        }
-        work();
-    });
-    std::unique_lock lock(entry.mutex);
-    entry.changed.wait(lock, [&] { return entry.entered; });
-    return thread;
+    innermostWork = outer;
+}
+
+bool isThreadOf(const void* owner)
+{
+    const WorkFor* work = innermostWork;
+    while (work && work->owner != owner) work = work->outer;
+    return work;
+}
+
+void endThreadWith(std::function<void()> call)
+{
+    lastCall() = std::move(call);
+}
+
+void startDetachedThread(const void* owner, const char* name, std::function<void()> work)
+{
+    std::promise<void> entered;
+    const std::future<void> hasEntered = entered.get_future();
+    std::thread([=, work = std::move(work), entered = std::move(entered)]() mutable {
+        runThread(owner, name, [&] {
+            entered.set_value();
+            work();
+        });
+    }).detach();
+    hasEntered.wait();
 }
 
 WorkerThread::WorkerThread(const void* owner, const char* name, std::mutex& mutex, std::condition_variable& changed,
     std::function<bool()> hasWork, std::function<void(Lock&)> serve)
     : mutex(mutex), changed(changed)
 {
-    thread = startThread(owner, name, [this, hasWork = std::move(hasWork), serve = std::move(serve)] {
-        Lock lock(this->mutex);
-        while (true) {
-            while (hasWork()) serve(lock);
-            if (stopping) return;
-            this->changed.wait(lock);
-        }
+    thread = std::thread([=, this, hasWork = std::move(hasWork), serve = std::move(serve)] {
+        runThread(owner, name, [&] {
+            Lock lock(this->mutex);
+            while (true) {
+                while (hasWork()) serve(lock);
+                if (stopping || lastCall()) return;
+                this->changed.wait(lock);
+            }
+        });
     });
 }
 
 void WorkerThread::stop()
 {
     if (!thread.joinable()) return;
+    if (thread.get_id() == std::this_thread::get_id()) return thread.detach(); // this is its last call
     {
         const std::lock_guard lock(mutex);
         stopping = true;

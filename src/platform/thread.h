@@ -9,12 +9,28 @@
 
 namespace zelk {
 
-// Whether the current thread was started for this owner.
+// While it lives, the current thread counts as one of the owner's.
+class WorkFor {
+public:
+    explicit WorkFor(const void* owner);
+    ~WorkFor();
+
+private:
+    friend bool isThreadOf(const void* owner);
+    const void* const owner;
+    const WorkFor* const outer;
+};
+
+// Whether the current thread was started for this owner, or works for it at the moment.
 bool isThreadOf(const void* owner);
 
-// Runs the work on a new thread, or throws. The name is for debuggers and holds 15 characters at most. Returns when the
-// thread holds the library, in place of a caller that may be on his way out himself.
-std::thread startThread(const void* owner, const char* name, std::function<void()> work);
+// Ends the current thread, which was started here, with this call as soon as it has no work left. An owner that is
+// released last by a thread of its own is destroyed in this way, as it can't join that thread.
+void endThreadWith(std::function<void()> call);
+
+// Runs the work on a new thread, or throws. The name is for debuggers and holds 15 characters at most. Returns once the
+// new thread keeps the library loaded; the caller may then unload it.
+void startDetachedThread(const void* owner, const char* name, std::function<void()> work);
 
 // A thread that sleeps on a condition until there is work, and serves it. Both functions are called with the mutex
 // locked; `serve` may unlock it meanwhile and must not throw.

@@ -1,6 +1,7 @@
 // The codec without a clip: its interfaces, its callback, preparations, and its end from any thread.
 
 #include "api/jobs/job_queue.h"
+#include "shortage.h"
 #include "test_caller.h"
 
 #include <future>
@@ -77,6 +78,24 @@ TEST_F(CodecTest, ReleasesAReplacedCallbackWithoutALock)
     EXPECT_EQ(callback->referenceCount(), 1u); // taken away again by the other's end
 }
 
+// The job that the callback goes with is still counted.
+TEST_F(CodecTest, RefusesToWaitInTheEndOfAJobsCallback)
+{
+    struct WaitingCallback final : TestCallback {
+        WaitingCallback(ZelkCodec& codec, HRESULT& waited) : codec(codec), waited(waited) {}
+        ~WaitingCallback() override { waited = codec.WaitForJobs(); }
+        ZelkCodec& codec;
+        HRESULT& waited;
+    };
+    HRESULT waited = S_OK;
+    auto waiting = Ref<IZelkCallback>::take(new WaitingCallback(*codec, waited));
+    auto job = Ref<TestJob>::take(new TestJob(*codec, waiting.get()));
+    waiting = nullptr;
+    job = nullptr;
+    EXPECT_EQ(waited, E_FAIL);
+    EXPECT_EQ(codec->WaitForJobs(), S_OK);
+}
+
 TEST_F(CodecTest, PreparesEachQueueOnceAtATime)
 {
     std::promise<void> called, checked;
@@ -127,7 +146,7 @@ TEST_F(CodecTest, LeavesNoReferencesBehindAfterWaiting)
     }
 }
 
-// The caller lets go of everything at once, so the codec ends on one of its own threads.
+// The caller lets go of everything at once, so the codec ends on one of its own threads. It needs no other for that.
 TEST_F(CodecTest, EndsWhenItsOwnThreadReleasesItLast)
 {
     codec = nullptr;
@@ -139,11 +158,14 @@ TEST_F(CodecTest, EndsWhenItsOwnThreadReleasesItLast)
             released.get_future().wait();
             waited.set_value(abandoned->WaitForJobs());
         };
+        abandoned->SetCallback(callback.get()); // which it keeps to its end
+        threadSupply.refuse(0, 100);
         Ref<TestJob>::take(new TestJob(*abandoned, callback.get()))->Submit();
         abandoned->Release();
         released.set_value();
         EXPECT_EQ(waited.get_future().get(), E_FAIL);
         while (callback->referenceCount() > 1) std::this_thread::yield();
+        ASSERT_FALSE(threadSupply.restore());
     }
     // Each codec held the factory.
     while (factory->AddRef() > 2) {

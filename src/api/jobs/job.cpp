@@ -3,6 +3,7 @@
 #include "api/jobs/job.h"
 
 #include "api/codec.h"
+#include "platform/thread.h"
 
 namespace zelk {
 
@@ -11,10 +12,14 @@ ZelkJob::ZelkJob(ZelkCodec& codec, IZelkCallback* callback) : codec(codec), call
     codec.beginWork();
 }
 
-// The callback goes first, so that after WaitForJobs no job calls the caller's code any more.
+// The callback goes first, so that after WaitForJobs no job calls the caller's code any more. If it calls WaitForJobs
+// as it goes, it must not wait for this job.
 ZelkJob::~ZelkJob()
 {
-    callback = nullptr;
+    {
+        const WorkFor mark(&codec);
+        callback = nullptr;
+    }
     codec.notifyQueues();
     codec.endWork();
 }
