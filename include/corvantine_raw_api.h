@@ -93,7 +93,7 @@ constexpr uint32_t code(const char (&text)[5])
 } // namespace zelk
 
 // Where frames are developed. All but the first need a library of their own. It is looked for beside this one, and in
-// the folders "CorvantineRawAPI.framework/Libraries" and "CorvantineRawAPI" there and in the working directory.
+// the folders "CorvantineRawAPI.framework/Libraries" and "CorvantineRawAPI" there.
 enum ZelkPipeline : uint32_t {
     ZelkPipelineCpu = zelk::code("cpub"),       // on the processor
     ZelkPipelineMetal = zelk::code("metl"),     // the library DecoderMetal

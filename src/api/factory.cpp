@@ -26,8 +26,7 @@ IZelkFactory* ZelkFactory::acquire()
     if (factoryInstance) {
         factoryInstance->AddRef();
     } else {
-        const auto address = reinterpret_cast<const void*>(&CreateCorvantineRawFactoryInstance);
-        decoderPluginManager().setPluginDirectoryFromAddress(address);
+        decoderPluginManager().useOwnDirectory();
         decoderPluginManager().getDecoderServices(CpuBackEnd);
         factoryInstance = new ZelkFactory;
         isLibraryInUse = true;

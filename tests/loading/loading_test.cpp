@@ -2,6 +2,7 @@
 // of that has to be gone when the library is closed.
 
 #include "helpers.h"
+#include "temporary_folder.h"
 #include "thread_count.h"
 
 #include <dlfcn.h>
@@ -40,7 +41,7 @@ struct Caller final : Callback {
 
 class LoadingTest : public testing::Test {
 protected:
-    void load() { library = dlopen(ZELK_LIBRARY, RTLD_NOW | RTLD_LOCAL); }
+    void load(const char* path = ZELK_LIBRARY) { library = dlopen(path, RTLD_NOW | RTLD_LOCAL); }
 
     template <class Function>
     Function* find(const char* name)
@@ -165,6 +166,29 @@ TEST_F(LoadingTest, CallsItsOwnFunctionsWhateverTheHostExports)
     dlclose(library);
 }
 
+// Which may be a camera card. The loader knows the library by a path from where the host was at first.
+TEST_F(LoadingTest, RunsNoCodeFromTheWorkingDirectory)
+{
+    namespace fs = std::filesystem;
+    const zelk::test::TemporaryFolder card;
+    for (const char* folder : {".", "CorvantineRawAPI", "CorvantineRawAPI.framework/Libraries"}) {
+        fs::create_directories(card / folder);
+        fs::copy(ZELK_BACK_END_FOLDER "/DecoderMetal", card / folder);
+    }
+    const fs::path start = fs::current_path(), path = ZELK_LIBRARY;
+    fs::current_path(path.parent_path());
+    load(("./" + path.filename().string()).c_str());
+    fs::current_path(card / ".");
+    factory.reset(FIND(CreateCorvantineRawFactoryInstance)());
+    Owned<IZelkPipelineIterator> pipelines;
+    check(factory->CreatePipelineIterator(0, into(pipelines)), "CreatePipelineIterator");
+    EXPECT_EQ(pipelines->Next(), S_FALSE); // the processor alone
+    pipelines.reset();
+    factory.reset();
+    dlclose(library);
+    fs::current_path(start);
+}
+
 TEST_F(LoadingTest, GoesOnceAPreparationHasEnded)
 {
     load();
@@ -179,21 +203,28 @@ TEST_F(LoadingTest, GoesOnceAPreparationHasEnded)
 
 TEST_F(LoadingTest, StaysAsLongAsAThreadNeedsIt)
 {
-    std::promise<void> called, closed;
-    caller.onPrepare = [&] {
-        called.set_value();
-        closed.get_future().wait();
-    };
-    load();
-    makeCodec();
-    EXPECT_EQ(codec->PreparePipeline(ZelkPipelineCpu, nullptr, nullptr, nullptr), S_OK);
-    called.get_future().wait();
-    codec.reset(); // the preparation holds the codec, and that the factory
-    factory.reset();
-    dlclose(library);
-    EXPECT_TRUE(isMapped());
-    closed.set_value();
-    while (isMapped()) std::this_thread::yield();
+    for (const bool prepares : {true, false}) {
+        std::promise<void> called, closed;
+        caller.onPrepare = [&] {
+            called.set_value();
+            closed.get_future().wait();
+        };
+        caller.onRead = [&](IZelkFrame*) { caller.onPrepare(); };
+        load();
+        makeCodec();
+        if (prepares) {
+            EXPECT_EQ(codec->PreparePipeline(ZelkPipelineCpu, nullptr, nullptr, nullptr), S_OK);
+        } else {
+            read(*openClip());
+        }
+        called.get_future().wait();
+        codec.reset(); // the preparation or the job holds the codec, and that the factory
+        factory.reset();
+        dlclose(library);
+        EXPECT_TRUE(isMapped());
+        closed.set_value();
+        while (isMapped()) std::this_thread::yield();
+    }
 }
 
 TEST_F(LoadingTest, NeedsNoSecondProcessor)
@@ -230,10 +261,10 @@ TEST_F(LoadingTest, ServesAGlobalOfTheHostAtExit)
         Owned<IZelkClip> clip;
     };
     const auto host = [&](bool isLinked, ZelkPipeline pipeline) {
-        std::filesystem::current_path(ZELK_BACK_END_FOLDER "/.."); // from where the back-end is found
-        if (isLinked) load();
+        constexpr const char* besideBackEnd = ZELK_BACK_END_FOLDER "/../library";
+        if (isLinked) load(besideBackEnd);
         static Global global;
-        if (!isLinked) load();
+        if (!isLinked) load(besideBackEnd);
         makeCodec();
         Owned<IZelkConfiguration> configuration;
         check(codec->QueryInterface(IZelkConfiguration::id, into(configuration)), "QueryInterface");

@@ -3,7 +3,6 @@
 #include "decode/services/cpu_decoder_services.h"
 
 #include "decode/services/instruction_set_services.h"
-#include "platform/cpu_info.h"
 #include "platform/dynamic_library.h"
 #include "platform/gl_texture.h"
 
@@ -55,9 +54,8 @@ InstructionSetKernels* InstructionSetRegistry::getKernels(uint32_t id)
     return services ? services->getKernels() : nullptr;
 }
 
-bool InstructionSetRegistry::loadPlugins(const std::string& directory)
+bool InstructionSetRegistry::loadPlugins(const std::string& directory, const CpuInfo& cpu)
 {
-    const CpuInfo cpu = probeCpuInfo();
     if (cpu.hasAvx && !loadPlugin(avx, directory)) return false;
     if (cpu.hasAvx2 && !loadPlugin(avx2, directory)) return false;
     selectLast();

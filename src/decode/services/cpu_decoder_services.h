@@ -4,6 +4,7 @@
 #pragma once
 
 #include "decode/services/back_end.h"
+#include "platform/cpu_info.h"
 
 #include <array>
 #include <string>
@@ -27,8 +28,8 @@ public:
     InstructionSetServices* findInstructionSet(uint32_t id) override;
     InstructionSetKernels* getKernels(uint32_t id) override;
 
-    // Adds the instruction sets that libraries in the directory offer for this processor.
-    bool loadPlugins(const std::string& directory);
+    // Adds the instruction sets that libraries in the directory offer for the processor.
+    bool loadPlugins(const std::string& directory, const CpuInfo& cpu);
 
 private:
     struct Plugin {
@@ -73,7 +74,10 @@ public:
     DecoderPipeline* createDecodePipeline() override { return nullptr; }
 
     InstructionSetLookup* getInstructionSetLookup() { return &registry; }
-    bool loadInstructionSetPlugins(const std::string& directory) { return registry.loadPlugins(directory); }
+    bool loadInstructionSetPlugins(const std::string& directory)
+    {
+        return registry.loadPlugins(directory, probeCpuInfo());
+    }
 
 private:
     InstructionSetRegistry registry;

@@ -6,6 +6,8 @@
 #include "platform/dynamic_library.h"
 #include "platform/process_wide.h"
 
+#include <filesystem>
+
 namespace zelk {
 namespace {
 
@@ -22,14 +24,6 @@ constexpr std::array<BackEndDescription, backEndCount> decoderBackendTable = {{
     {"DecoderRef", "Reference"},
     {"DecoderHalide", "Halide"},
 }};
-
-// Looked through after the plug-in directory. The last two depend on the process's current directory.
-std::array<std::string, 5> pluginSearchFolders()
-{
-    const std::string own = pluginDirectoryFromAddress(reinterpret_cast<const void*>(&decoderPluginManager));
-    return {own, own + "CorvantineRawAPI.framework/Libraries/", "./CorvantineRawAPI.framework/Libraries/",
-        own + "CorvantineRawAPI/", "./CorvantineRawAPI/"};
-}
 
 ProcessWide<CpuDecoderServices> cpuDecoderServices;
 ProcessWide<DecoderPluginManager> manager;
@@ -48,7 +42,8 @@ std::string pluginDirectoryOfModule(std::string directory)
 
 std::string pluginDirectoryFromAddress(const void* address)
 {
-    return address ? pluginDirectoryOfModule(moduleDirectoryOf(address)) : std::string();
+    if (!address) return {};
+    return std::filesystem::absolute(pluginDirectoryOfModule(moduleDirectoryOf(address)));
 }
 
 DecoderPluginManager& decoderPluginManager()
@@ -57,7 +52,8 @@ DecoderPluginManager& decoderPluginManager()
 }
 
 DecoderPluginManager::DecoderPluginManager()
-    : pluginDirectory(pluginDirectoryFromAddress(reinterpret_cast<const void*>(&decoderPluginManager)))
+    : ownDirectory(pluginDirectoryFromAddress(reinterpret_cast<const void*>(&decoderPluginManager))),
+      pluginDirectory(ownDirectory)
 {
     parameters[0] = parameters[1] = 1;
 }
@@ -89,21 +85,18 @@ bool DecoderPluginManager::loadDecoderLibrary(uint64_t index)
         entry.services = &*cpuDecoderServices;
         return cpuDecoderServices->loadInstructionSetPlugins(pluginDirectory);
     }
-    const auto load = [&](const std::string& folder) {
+    for (const std::string& folder : {pluginDirectory, ownDirectory,
+             ownDirectory + "CorvantineRawAPI.framework/Libraries/", ownDirectory + "CorvantineRawAPI/"}) {
         void* const library = openDynamicLibrary((folder + decoderBackendTable[index].libraryStem).c_str());
         const auto getServices = reinterpret_cast<DecoderServices* (*)()>(findDynamicSymbol(library, "GetServices"));
         DecoderServices* const services = getServices ? getServices() : nullptr;
         if (!services) {
             closeDynamicLibrary(library);
-            return false;
+            continue;
         }
         entry.library = library;
         entry.services.store(services, std::memory_order_release);
         return true;
-    };
-    if (load(pluginDirectory)) return true;
-    for (const std::string& folder : pluginSearchFolders()) {
-        if (load(folder)) return true;
     }
     return false;
 }
@@ -120,6 +113,11 @@ void DecoderPluginManager::unloadAll()
 {
     const std::lock_guard lock(mutex);
     unloadEntries();
+}
+
+void DecoderPluginManager::useOwnDirectory()
+{
+    setPluginDirectory(ownDirectory);
 }
 
 int DecoderPluginManager::setPluginDirectoryFromAddress(const void* address)

@@ -38,6 +38,8 @@ public:
     virtual ~DecoderPluginManager();
     virtual int setPluginDirectory(const std::string& directory); // unloads every back-end; 0 for an empty one
 
+    void useOwnDirectory(); // the one that the library was loaded from, as at first
+
 private:
     struct DecoderBackendEntry {
         std::atomic<DecoderServices*> services = nullptr;
@@ -48,7 +50,9 @@ private:
 
     std::array<DecoderBackendEntry, backEndCount> entries;
     std::mutex mutex;
-    std::string pluginDirectory; // ends with '/'
+    // Absolute from the start: the loader may know the library by a path from the working directory of that moment.
+    const std::string ownDirectory;
+    std::string pluginDirectory; // looked through first; ends with '/', like the other
     std::array<float, 12> parameters{};
 };
 

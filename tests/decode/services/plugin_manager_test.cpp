@@ -1,11 +1,10 @@
 // Where back-end libraries are looked for, and what the built-in back-end answers.
 
 #include "corvantine_raw_api.h"
+#include "decode/services/cpu_decoder_services.h"
 #include "decode/services/instruction_set_services.h"
 #include "decode/services/plugin_manager.h"
-#include "temporary_folder.h"
 
-#include <filesystem>
 #include <gtest/gtest.h>
 
 namespace zelk {
@@ -55,20 +54,6 @@ TEST(PluginManager, KeepsWhatIsLoadedUntilItGetsAnotherDirectory)
     EXPECT_EQ(manager.getDecoderServices(CpuBackEnd), processor);
 }
 
-TEST(PluginManager, LooksInTheCurrentDirectoryLast)
-{
-    const test::TemporaryFolder folder;
-    const std::filesystem::path before = std::filesystem::current_path();
-    const std::filesystem::path fallback = folder / "CorvantineRawAPI";
-    std::filesystem::create_directory(fallback);
-    std::filesystem::copy(ZELK_BACK_END_FOLDER "/DecoderMetal", fallback / "DecoderRef");
-    std::filesystem::current_path(fallback.parent_path());
-    DecoderPluginManager manager;
-    EXPECT_NE(manager.getDecoderServices(ReferenceBackEnd), nullptr);
-    EXPECT_EQ(manager.getDecoderServices(HalideBackEnd), nullptr);
-    std::filesystem::current_path(before);
-}
-
 TEST(CpuBackEnd, OffersOneInstructionSetAndNoDeviceMemory)
 {
     DecoderPluginManager manager;
@@ -96,6 +81,24 @@ TEST(CpuBackEnd, OffersOneInstructionSetAndNoDeviceMemory)
     EXPECT_EQ(services.allocateResource(nullptr, nullptr, 4096, ZelkResourceUsageHost), nullptr);
     EXPECT_FALSE(services.copyHostToDevice(nullptr, nullptr, memory, 1, memory, 0, true));
     EXPECT_EQ(services.createDecodePipeline(), nullptr);
+}
+
+TEST(CpuBackEnd, TakesFurtherInstructionSetsFromLibraries)
+{
+    InstructionSetRegistry registry;
+    CpuInfo cpu = probeCpuInfo();
+    cpu.hasAvx = true;
+    EXPECT_FALSE(registry.loadPlugins("/nowhere/", cpu));
+    EXPECT_EQ(registry.getDeviceCount(), 1u);
+    for (int i = 0; i < 2; ++i) { // the second time it is there already
+        EXPECT_TRUE(registry.loadPlugins(ZELK_BACK_END_FOLDER "/", cpu));
+        EXPECT_EQ(registry.getDeviceCount(), 2u);
+        EXPECT_EQ(registry.getDefaultDeviceIndex(), 1u);
+        EXPECT_STREQ(registry.getDeviceName(1), "NEON");
+    }
+    cpu.hasAvx2 = true; // which has no library
+    EXPECT_FALSE(registry.loadPlugins(ZELK_BACK_END_FOLDER "/", cpu));
+    EXPECT_EQ(registry.getDeviceCount(), 2u);
 }
 
 } // namespace
