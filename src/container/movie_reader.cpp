@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 #include <stdexcept>
 
 namespace zelk {
@@ -72,7 +73,7 @@ void ZelkMovieReader::open(
         .dropFrame = clip.timecode.dropFrame,
         .perFrameTimeline = perFrameTimeline};
     sidecarFile.emplace(path, sidecarClip, errorDelegate);
-    if (parts.size() == 1) return;
+    if (parts.size() == 1 && !hasUnusableSecondCard()) return;
     sidecarFile->refresh();
     validateMulticard();
 }
@@ -251,6 +252,15 @@ void ZelkMovieReader::readSensorParams()
     clip.analogGain = gains.size() == 1 ? gains.front().analogGain : gain.as<float>();
     const MetadataEntry isConstant = readExactly(ZelkMetadataKey::AnalogGainIsConstant);
     clip.analogGainIsConstant = isConstant.isNull || isConstant.as<uint16_t>() != 0;
+}
+
+// The first of several cards can be opened alone. Beside a second one that gave no part, it would pass for a whole clip
+// with half the frames.
+bool ZelkMovieReader::hasUnusableSecondCard()
+{
+    std::error_code ignored;
+    return std::filesystem::exists(clip.path + '2', ignored) &&
+           readMovieMetadata(ZelkMetadataKey::MulticardVolumeCount).as<uint32_t>() > 1;
 }
 
 // The parts together have a rate and a first timecode that no part has.

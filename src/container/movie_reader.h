@@ -141,6 +141,7 @@ private:
     void findMovieMetadata();
     MetadataEntry readMovieMetadata(ZelkMetadataKey key);
     void readSensorParams();
+    bool hasUnusableSecondCard();
     void validateMulticard();
 
     std::span<uint8_t> readWholeSample(const ZelkFrameSample& sample, std::span<uint8_t> buffer);

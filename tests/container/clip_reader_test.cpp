@@ -486,6 +486,20 @@ TEST_F(ClipReader, LooksForFurtherParts)
 
     writeClip(path, {.parts = 2, .withoutMetadata = {"format_frame_rate"}});
     EXPECT_THROW(openReader(path), std::invalid_argument);
+
+    // A second card that can't be used, and one that isn't there
+    writeClip(path, {.parts = 2});
+    const std::string second = path.string() + "2";
+    for (const Bytes& damaged : {Bytes(), Bytes(100, 0xFF), readFile(folder / "other.zelk")}) {
+        writeFile(second, damaged);
+        EXPECT_THROW(openReader(path), std::invalid_argument) << damaged.size();
+    }
+    std::filesystem::remove(second);
+    EXPECT_EQ(openReader(path)->info().frameCount, 4u);
+    writeClip(path);
+    writeFile(second, Bytes(100)); // nothing to do with this clip
+    EXPECT_EQ(openReader(path)->info().frameCount, 8u);
+
     writeClip(path, {.parts = 9});
     EXPECT_EQ(openReader(path)->info().frameCount, 8u);
 }
