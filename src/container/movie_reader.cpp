@@ -4,6 +4,7 @@
 
 #include "colour/names.h"
 #include "container/metadata_encoding.h"
+#include "container/qtmovie/time_scale.h"
 #include "decode/frame_header.h"
 #include "metadata/timecode.h"
 #include "platform/memory.h"
@@ -196,12 +197,13 @@ uint64_t ZelkMovieReader::countFrames() const
     uint64_t count = 0;
     for (size_t i = 0; i < parts.size(); ++i) {
         const uint64_t duration = parts[i].movie.tracks()[parts[i].videoTrack].duration;
-        const uint64_t movieScale = parts[i].movie.movieTimeScale();
+        const uint32_t movieScale = parts[i].movie.movieTimeScale();
         // In another scale the duration was rounded to units that may be coarser than the frames are long.
         const uint64_t frames =
             movieScale == clip.videoTimeScale
                 ? duration / clip.frameDuration
-                : (duration * clip.videoTimeScale / movieScale + clip.frameDuration / 2) / clip.frameDuration;
+                : (CVNQTMovie::rescaleToNearest(duration, movieScale, clip.videoTimeScale) + clip.frameDuration / 2) /
+                      clip.frameDuration;
         if (frames != 0) count = std::max(count, i + 1 + (frames - 1) * parts.size());
     }
     return count;
@@ -303,12 +305,16 @@ uint64_t ZelkMovieReader::maxFrameSize()
 ZelkFrameSample ZelkMovieReader::getFrameSampleInfo(uint64_t frame, uint32_t flags)
 {
     const auto partIndex = uint32_t(frame % parts.size());
-    const uint64_t time = frame / parts.size() * clip.frameDuration;
+    const uint64_t frameInPart = frame / parts.size();
     Part& part = parts[partIndex];
-    const CVNQTMovie::SampleRun run = part.movie.lookupSamples(part.videoTrack, time, 1);
-    if (!(flags & acceptDroppedFrame) && (run.time != time || run.count == 0))
+    // Where the movie has another time scale than the video, samples begin a little before or after their frame.
+    const uint64_t halfFrame = clip.frameDuration / 2;
+    const CVNQTMovie::SampleRun run =
+        part.movie.lookupSamples(part.videoTrack, frameInPart * clip.frameDuration + halfFrame, 1);
+    const uint64_t found = (run.time + halfFrame) / clip.frameDuration;
+    if (!(flags & acceptDroppedFrame) && (found != frameInPart || run.count == 0))
         throw std::out_of_range("Frame was dropped");
-    return {.frame = run.time * parts.size() / clip.frameDuration + partIndex,
+    return {.frame = found * parts.size() + partIndex,
         .frameCount = run.duration / clip.frameDuration,
         .part = partIndex,
         .fileOffset = run.fileOffset,
@@ -411,7 +417,8 @@ CVNQTMovie::SampleRun ZelkMovieReader::getAudioSampleInfo(
     uint64_t firstSample, uint32_t maximumCount, std::span<uint8_t> buffer)
 {
     if (!clip.audio || firstSample >= clip.audio->sampleCount) return {};
-    const auto run = parts.front().movie.lookupSamples(clip.audio->index, firstSample, maximumCount, buffer);
+    const auto count = uint32_t(std::min<uint64_t>(maximumCount, clip.audio->sampleCount - firstSample));
+    const auto run = parts.front().movie.lookupSamples(clip.audio->index, firstSample, count, buffer);
     if (swappedSoundSize > 1 && buffer.data()) reverseEach(buffer.first(run.byteCount), swappedSoundSize);
     return run;
 }

@@ -191,13 +191,22 @@ TEST_F(ClipReader, KnowsDroppedFrames)
         {2, {2, 5, 7}, {0, 1, 0, 3, 4, 3, 6, 3}},
         {3, {0, 4}, {nothing, 1, 2, 3, 1, 5, 6, 7}},
     };
-    for (const auto& item : cases) {
-        const auto reader =
-            makeClip({.timeScale = 24000, .frameDuration = 1001, .droppedFrames = item.dropped, .parts = item.parts});
+    const struct {
+        uint32_t timeScale, frameDuration, movieTimeScale;
+    } rates[] = {{24000, 1001, 24000}, {24000, 1001, 600}, {30000, 1001, 1000}, {24, 1, 1000}, {60, 1, 90000}};
+    for (size_t i = 0; i < std::size(cases) * std::size(rates); ++i) {
+        const auto& item = cases[i % std::size(cases)];
+        const auto& rate = rates[i / std::size(cases)];
+        const auto reader = makeClip({.timeScale = rate.timeScale,
+            .frameDuration = rate.frameDuration,
+            .droppedFrames = item.dropped,
+            .parts = item.parts,
+            .movieTimeScale = rate.movieTimeScale});
         ASSERT_EQ(reader->info().frameCount, 8u);
         EXPECT_EQ(reader->info().partCount, item.parts);
         for (uint32_t frame = 0; frame < 8; ++frame) {
-            SCOPED_TRACE(testing::Message() << item.parts << " parts, frame " << frame);
+            SCOPED_TRACE(testing::Message()
+                         << item.parts << " parts, movie time scale " << rate.movieTimeScale << ", frame " << frame);
             ZelkMetadataPerFrameRecord record{.iso = 1};
             const uint64_t shown = item.shown[frame];
             if (item.dropped.contains(frame)) {
@@ -213,6 +222,17 @@ TEST_F(ClipReader, KnowsDroppedFrames)
             EXPECT_EQ(read.sample.frame, shown);
             EXPECT_EQ(readStoredFrame(*reader, frame, acceptDroppedFrame), placeholderFrame(384, 216, uint32_t(shown)));
         }
+    }
+}
+
+TEST_F(ClipReader, HasNoFramesAfterItsLast)
+{
+    for (const uint32_t frameDuration : {1, 8, 1001, 1024}) {
+        const auto reader = makeClip({.timeScale = 24 * frameDuration, .frameDuration = frameDuration});
+        EXPECT_NO_THROW(reader->getFrameSampleInfo(7, 0));
+        // With some of these durations the times of the last two frames wrap to 0.
+        for (const uint64_t frame : {uint64_t(8), ~uint64_t(0), uint64_t(1) << 54, uint64_t(1) << 61})
+            EXPECT_THROW(reader->getFrameSampleInfo(frame, 0), std::out_of_range) << frame;
     }
 }
 

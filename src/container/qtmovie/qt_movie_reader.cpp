@@ -246,11 +246,13 @@ SampleRun QTMovieReader::lookupSamples(
     uint64_t mediaEnd = track.timeToSample.totalTime();
     const uint64_t mediaDuration = mediaEnd;
     if (track.edits.count() != 0) {
-        const auto toMedia = [&](uint64_t movieTime) { return rescaleDown(movieTime, movieScale, track.timeScale); };
-        const uint64_t movieTime = rescaleDown(time, track.timeScale, movieScale);
-        const uint64_t end = track.edits.totalTime();
-        // The second test is for times so large that they don't fit the other scale.
-        if (movieTime >= end || time > toMedia(end)) return {.time = toMedia(end)};
+        const auto toMedia = [&](uint64_t movieTime) {
+            return rescaleToNearest(movieTime, movieScale, track.timeScale);
+        };
+        const uint64_t end = toMedia(track.edits.totalTime());
+        if (time >= end) return {.time = end};
+        // This rounding matches toMedia(): the edit found is the one whose converted start and end enclose the time.
+        const uint64_t movieTime = rescale(time, track.timeScale, movieScale, (movieScale - 1) / 2);
         const Run& edit = track.edits.findTime(movieTime);
         const uint64_t editEnd = toMedia(edit.end.time);
         if (int32_t(edit.fields[1]) < 0) return {.time = editEnd}; // shows nothing

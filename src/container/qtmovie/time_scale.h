@@ -6,14 +6,25 @@
 
 namespace CVNQTMovie {
 
+// What is added before the division decides how the time is rounded.
+constexpr uint64_t rescale(uint64_t time, uint32_t from, uint32_t to, uint32_t added)
+{
+    return time / from * to + (time % from * to + added) / from;
+}
+
 constexpr uint64_t rescaleDown(uint64_t time, uint32_t from, uint32_t to)
 {
-    return time / from * to + time % from * to / from;
+    return rescale(time, from, to, 0);
+}
+
+constexpr uint64_t rescaleToNearest(uint64_t time, uint32_t from, uint32_t to)
+{
+    return rescale(time, from, to, from / 2);
 }
 
 constexpr uint64_t rescaleUp(uint64_t time, uint32_t from, uint32_t to)
 {
-    return time / from * to + (time % from * to + from - 1) / from;
+    return rescale(time, from, to, from - 1);
 }
 
 } // namespace CVNQTMovie

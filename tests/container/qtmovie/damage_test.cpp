@@ -116,7 +116,7 @@ const Damage damages[] = {
     {"moov/mvhd", 0, 8, "0"},
     {"moov/mvhd", 4, code("free"), "refused", noMovieHeader},
     {"moov/mvhd", 20, 0, "refused", badMovieHeader},
-    {"moov/mvhd", 20, 0xFFFFFFFF, "vs!t!m!m!8", notInRange},
+    {"moov/mvhd", 20, 0xFFFFFFFF, "vstmm8"},
     {"moov/trak", 4, code("mvhd"), "refused", twoHeaders},
     {"moov/trak", 0, 0, "0"},
     {"moov/trak", 0, 8, "stmm8"},
