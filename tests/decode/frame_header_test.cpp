@@ -215,6 +215,27 @@ TEST(Dequantisation, ScalesTheStepsWithTheQuality)
     EXPECT_GT(block.fullPlaneFactors[5], 0u);
     EXPECT_EQ(block.fullPlaneFactors[6], 0u);
     EXPECT_EQ(block.fullPlaneFactors[63], 0u);
+
+    // Every entry of the shaped tables, weighted by its place.
+    const auto sum = [](const std::array<uint32_t, 144>& factors) {
+        uint64_t total = 0;
+        for (size_t i = 0; i < factors.size(); ++i) total += (i + 1) * factors[i];
+        return total / one;
+    };
+    const struct {
+        uint16_t flags;
+        uint64_t fullPlane, halfPlane;
+    } shapedTables[] = {{mode(0), 150319, 37691}, {mode(1), 1143332, 285614}, {mode(2, 1), 202634, 202033}};
+    for (const auto& [flags, fullPlane, halfPlane] : shapedTables) {
+        block = {};
+        buildDequantTables(block, 0, *convert({.flags = flags, .change = [](Bytes& bytes) {
+                                                   bytes[9] = 60;
+                                                   put32(bytes, 32, ~0u);
+                                                   bytes[36] = 0x22;
+                                               }}));
+        EXPECT_EQ(sum(block.fullPlaneFactors), 2 * fullPlane) << flags;
+        EXPECT_EQ(sum(block.halfPlaneFactors), halfPlane) << flags;
+    }
 }
 
 } // namespace

@@ -214,9 +214,12 @@ TEST_F(SidecarFile, HoldsAFramesValueUntilTheNext)
     EXPECT_EQ(iso(20), 0u);
     EXPECT_EQ(iso(1ull << 40), 400u);
 
+    // Where one value holds for all frames, it replaces those that the file has for single ones.
+    ASSERT_TRUE(sidecar.save());
     ZelkSidecarClip clip = testClip();
     clip.perFrameTimeline = false;
     sidecar = open(clip);
+    EXPECT_EQ(iso(10), 200u);
     EXPECT_TRUE(sidecar.setPerFrameValue(500, FrameKey::Iso, MetadataEntry(uint32_t(200))));
     EXPECT_TRUE(sidecar.setPerFrameValue(100, FrameKey::Iso, MetadataEntry(uint32_t(400))));
     EXPECT_FALSE(sidecar.setPerFrameValue(100, FrameKey::Iso, MetadataEntry(uint32_t(1))));

@@ -109,6 +109,7 @@ TEST(SidecarReader, StopsWithTheCause)
              {"{\"colour\": {\"a\": true}}", "warning1 colour\nerror1 }\n"},
              {"{\"scene\": \"1\", \"scene\": \"1\"}", ""},
              {"{\"scene\": null, \"scene\": \"1\"}", ""},
+             {"{\"iso\": {\"01:00:00:00\": 200}, \"iso\": {}}", ""},
              {"{\"scene\": \"a\\\"b\"}", "warning1 a\"b\n"},
              {"{\"scene\": \"" + std::string(4096, 'x') + "\"}", "warning1 " + std::string(4096, 'x') + '\n'},
              {"{\"aperture\": {\"01:00:00:00\": \"123456789012345678901234\"}}", "warning1 123456789012345678901234\n"},
@@ -183,6 +184,7 @@ TEST(SidecarReader, TakesALutOrNothingOfIt)
                                   "\"post_3dlut_sidecar_data\":\"0.0000000.0000000.0000001.0000000.000000"))
         << whole;
     EXPECT_EQ(read(lut('"' + lines + "1 1 1", "2", "")).values, whole); // cut off after the last line
+    EXPECT_EQ(read(lut('"' + lines + "1 1 1\"", "2", ",\n\"colour\": 1}")).reports, "warning10 colour\n");
 
     for (const std::string& text : {
              lut('"' + lines + '"', "2", ", /*\n1 1 1\n*/ \"take\": \"1\"}"), // what follows is no line of it

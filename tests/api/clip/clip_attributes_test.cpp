@@ -209,6 +209,17 @@ TEST_F(AttributesTest, ListTheIsoValuesOfTheCamera)
     EXPECT_EQ(settings->GetFrameAttributeList(ZelkFrameAttributeIso, variants.data(), nullptr, nullptr), S_OK);
     ASSERT_EQ(variants.size(), values.size());
     EXPECT_EQ(describe(variants.back()), "u32 " + std::to_string(values.back()));
+
+    // A frame may have a gain of its own, with other values.
+    const auto record = [](uint32_t) { return ZelkMetadataPerFrameRecord{.analogGain = 10.0794f, .iso = 1600}; };
+    const auto brighter = makeClip({.frameMetadata = record, .metadata = {u16Item("analog_gain_is_constant", 0)}});
+    ASSERT_EQ(read(*brighter, 1), S_OK);
+    for (const auto& ofFrame :
+        {query<IZelkFrameProcessingAttributes>(*frame), cloneAttributes<IZelkFrameProcessingAttributes>(*frame)}) {
+        uint32_t lowest = 0;
+        EXPECT_EQ(ofFrame->GetIsoList(&lowest, &(count = 1), nullptr), S_OK);
+        EXPECT_EQ(lowest, 1250u);
+    }
 }
 
 // What is called read-only can't be set, and the other way round, for every camera.

@@ -142,8 +142,10 @@ TEST_F(ClipTest, HasASizeForEachScale)
             EXPECT_EQ(rows, blockRows[i]);
         }
         EXPECT_EQ(sizes->GetResolutionForScale(ZelkResolutionScale(code("abcd")), &width, &height), E_INVALIDARG);
-        EXPECT_EQ(sizes->GetClosestScaleForResolution(expected[1].first, 5000, 0, &scale), S_OK);
-        EXPECT_EQ(scale, ZelkResolutionScaleHalf);
+        for (const auto& [roomAcross, roomDown] : {std::pair(expected[1].first, 5000u), {5000u, expected[1].second}}) {
+            EXPECT_EQ(sizes->GetClosestScaleForResolution(roomAcross, roomDown, 0, &scale), S_OK);
+            EXPECT_EQ(scale, ZelkResolutionScaleHalf);
+        }
         EXPECT_EQ(sizes->GetClosestScaleForResolution(1, 1, 1, &scale), S_OK);
         EXPECT_EQ(scale, ZelkResolutionScaleEighthFlipped);
         EXPECT_EQ(scales->GetEffectiveScale(ZelkResolutionScaleFull, &scale), S_OK);
@@ -156,11 +158,20 @@ TEST_F(ClipTest, HasASizeForEachScale)
 
 TEST_F(ClipTest, HasASizeWithoutItsFirstFrame)
 {
-    for (const uint32_t parts : {1, 2}) {
-        const auto clip = makeClip({.droppedFrames = {0, 1, 2}, .parts = parts});
-        uint32_t width = 0;
+    const struct {
+        ClipSettings settings;
+        uint32_t width, height;
+    } cases[] = {{{.width = 400, .droppedFrames = {0, 1, 2}}, 352, 184},
+        {{.droppedFrames = {0, 1, 2},
+             .parts = 2,
+             .metadata = {floatPairItem("crop_origin", 0, 16), floatPairItem("crop_size", 384, 184)}},
+            368, 184}};
+    for (const auto& [settings, expectedWidth, expectedHeight] : cases) {
+        const auto clip = makeClip(settings);
+        uint32_t width = 0, height = 0;
         EXPECT_EQ(clip->GetWidth(&width), S_OK);
-        EXPECT_EQ(width, 352u);
+        EXPECT_EQ(clip->GetHeight(&height), S_OK);
+        EXPECT_EQ(std::pair(width, height), std::pair(expectedWidth, expectedHeight));
     }
 }
 
@@ -201,14 +212,24 @@ TEST_F(ClipTest, IsSqueezedAsItsOverrideOrItsMetadataSay)
     EXPECT_EQ(clip->CloneWithAnamorphicOverride(nullptr, nullptr), E_INVALIDARG);
     EXPECT_EQ(clip->CloneWithAnamorphicOverride(anamorphic.get(), nullptr), E_POINTER);
 
-    // One that is taken back leaves the choice to the metadata again.
-    anamorphic->SetOverride(ZelkAnamorphicDefault);
+    // The metadata decide only where no override does.
     codec->configuration().SetAnamorphicFromMetadata(true);
-    IZelkClip* opened = nullptr;
-    ASSERT_EQ(codec->OpenClipWithAnamorphicOverride(Text(clipPath), anamorphic.get(), &opened), S_OK);
-    clip = Ref<IZelkClip>::take(opened);
-    EXPECT_EQ(heightOf(*clip), 92u);
-    EXPECT_EQ(settingOf(*clip), ZelkAnamorphic200);
+    const struct {
+        ZelkAnamorphic overridden;
+        uint16_t enabled;
+        ZelkAnamorphic setting;
+        uint32_t height;
+    } cases[] = {{ZelkAnamorphicDefault, 1, ZelkAnamorphic200, 92},
+        {ZelkAnamorphicDefault, 0, ZelkAnamorphicDisabled, 184}, {ZelkAnamorphic150, 1, ZelkAnamorphic150, 122}};
+    for (const auto& [overridden, enabled, setting, height] : cases) {
+        writeClip(clipPath, {.metadata = {textItem("anamorphic", "2x"), u16Item("anamorphic_enable", enabled)}});
+        anamorphic->SetOverride(overridden);
+        IZelkClip* opened = nullptr;
+        ASSERT_EQ(codec->OpenClipWithAnamorphicOverride(Text(clipPath), anamorphic.get(), &opened), S_OK);
+        clip = Ref<IZelkClip>::take(opened);
+        EXPECT_EQ(heightOf(*clip), height);
+        EXPECT_EQ(settingOf(*clip), setting);
+    }
 }
 
 Ref<IZelkClip> cloneOf(IZelkFactory& factory, IZelkClip& clip)

@@ -96,16 +96,18 @@ TEST_F(FrameTest, EveryScaleAndFormatGivesAPictureOfItsSize)
             EXPECT_EQ(frame->SetResolutionScale(scales[i]), S_OK);
             EXPECT_EQ(frame->SetResourceFormat(formats[i]), S_OK);
             ASSERT_EQ(develop(), S_OK) << name << ' ' << i;
-            uint32_t width = 0, height = 0, imageWidth = 0, imageHeight = 0;
+            uint32_t width = 0, height = 0, imageWidth = 0, imageHeight = 0, size = 0;
             ZelkResourceFormat format{};
             EXPECT_EQ(query<IZelkFrameSizes>(*frame)->GetProcessedResolution(&width, &height), S_OK);
             image->GetWidth(&imageWidth);
             image->GetHeight(&imageHeight);
             image->GetResourceFormat(&format);
+            image->GetResourceSizeBytes(&size);
             EXPECT_GT(width, 0u);
             EXPECT_EQ(width, imageWidth);
             EXPECT_EQ(height, imageHeight);
             EXPECT_EQ(format, formats[i]);
+            EXPECT_EQ(size, inWholePages(width * height * bytesPerPixel(format)));
         }
     }
 }
@@ -336,17 +338,32 @@ TEST_F(FrameTest, MetadataHasItsTypes)
     EXPECT_EQ(value.value.u32, original.value.u32);
     EXPECT_EQ(frame->SetMetadata(nullptr, &value), E_INVALIDARG);
     EXPECT_EQ(frame->GetMetadata(nullptr, &value), E_INVALIDARG);
+
+    float rate = 0;
+    const auto slower = makeClip({.frameMetadata = [](uint32_t) {
+        return ZelkMetadataPerFrameRecord{.sensorRate = {24000, 1001}};
+    }});
+    ASSERT_EQ(read(*slower, 0), S_OK);
+    EXPECT_EQ(frame->GetSensorRate(&rate), S_OK);
+    EXPECT_FLOAT_EQ(rate, 23.976024f);
 }
 
 TEST_F(FrameTest, ReadJobsHaveTheirCodes)
 {
-    const auto clip = makeClip({.frames = 6, .droppedFrames = {3}});
+    // The second frame of each chunk begins inside a page and ends 8 bytes before one.
+    const auto clip = makeClip({.frames = 6,
+        .frame = [](uint32_t number) { return placeholderFrame(384, 216, number, 3324); },
+        .droppedFrames = {3},
+        .framesPerChunk = 2});
     IZelkJob* job = nullptr;
     EXPECT_EQ(clip->CreateReadJob(6, nullptr), E_INVALIDARG);
     EXPECT_EQ(clip->CreateReadJob(0, nullptr), E_POINTER);
     EXPECT_EQ(read(*clip, 3), E_UNEXPECTED);
     EXPECT_FALSE(frame);
-    EXPECT_EQ(read(*clip, 4), S_OK);
+    const auto tooSmall = makeAlignedBuffer<uint8_t>(12288, systemPageSize()); // for what decoders load beyond the end
+    ASSERT_EQ(query<IZelkClipEx>(*clip)->CreateReadJobIntoBuffer(4, tooSmall.get(), 12288, &job), S_OK);
+    EXPECT_EQ(finish(job), E_FAIL);
+    ASSERT_EQ(read(*clip, 4), S_OK);
     uint64_t index = 0;
     frame->GetFrameIndex(&index);
     EXPECT_EQ(index, 4u);

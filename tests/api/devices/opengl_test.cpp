@@ -182,6 +182,17 @@ TEST_F(OpenGLTest, TwoTexturesTakeTurns)
     EXPECT_NE(textures[0], textures[1]);
     EXPECT_EQ(textures[0], textures[2]);
 
+    for (const auto& [width, height] : {std::pair(3u, 1u), {2u, 1u}}) {
+        image.width = width;
+        image.height = height;
+        EXPECT_EQ(helper->SetImage(&image, textures.data(), &target), S_OK);
+        GLint shownWidth = 0, shownHeight = 0;
+        CALL(glBindTexture)(GL_TEXTURE_2D, textures[0]);
+        CALL(glGetTexLevelParameteriv)(GL_TEXTURE_2D, 0, GL_TEXTURE_WIDTH, &shownWidth);
+        CALL(glGetTexLevelParameteriv)(GL_TEXTURE_2D, 0, GL_TEXTURE_HEIGHT, &shownHeight);
+        EXPECT_EQ(std::pair(shownWidth, shownHeight), std::pair(GLint(width), GLint(height)));
+    }
+
     image.type = ZelkResourceTypeMetal; // memory of a device that this texture can't reach
     EXPECT_EQ(helper->SetImage(&image, textures.data(), &target), E_FAIL);
     EXPECT_EQ(helper->SetImage(nullptr, textures.data(), &target), E_POINTER);
