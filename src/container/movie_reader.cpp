@@ -313,7 +313,7 @@ ZelkFrameSample ZelkMovieReader::getFrameSampleInfo(uint64_t frame, uint32_t fla
         part.movie.lookupSamples(part.videoTrack, frameInPart * clip.frameDuration + halfFrame, 1);
     const uint64_t found = (run.time + halfFrame) / clip.frameDuration;
     if (!(flags & acceptDroppedFrame) && (found != frameInPart || run.count == 0))
-        throw std::out_of_range("Frame was dropped");
+        throw FrameDropped();
     return {.frame = found * parts.size() + partIndex,
         .frameCount = run.duration / clip.frameDuration,
         .part = partIndex,

@@ -14,6 +14,7 @@
 #include <deque>
 #include <optional>
 #include <span>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -69,8 +70,13 @@ struct ZelkFrameRead {
     uint64_t usedSize = 0; // from the buffer's start to the end of the frame's data
 };
 
+// A frame that was dropped from the recording, or that the clip doesn't have.
+struct FrameDropped : std::out_of_range {
+    FrameDropped() : std::out_of_range("Frame was dropped") {}
+};
+
 // One thread at a time, and only after open() has succeeded. A damaged file throws std::invalid_argument, a dropped
-// frame std::out_of_range, a failure of the file system std::system_error.
+// frame FrameDropped, a failure of the file system std::system_error.
 class ZelkMovieReader {
 public:
     // The delegate may be null. Without perFrameTimeline a frame's new value in the sidecar holds for all frames.

@@ -210,8 +210,8 @@ TEST_F(ClipReader, KnowsDroppedFrames)
             ZelkMetadataPerFrameRecord record{.iso = 1};
             const uint64_t shown = item.shown[frame];
             if (item.dropped.contains(frame)) {
-                EXPECT_THROW(reader->readFrame(frame, &record, {}, 0), std::out_of_range);
-                EXPECT_THROW(reader->getFrameSampleInfo(frame, 0), std::out_of_range);
+                EXPECT_THROW(reader->readFrame(frame, &record, {}, 0), FrameDropped);
+                EXPECT_THROW(reader->getFrameSampleInfo(frame, 0), FrameDropped);
             }
             const ZelkFrameRead read = reader->readFrame(frame, &record, {}, acceptDroppedFrame);
             if (shown == nothing) {
@@ -232,7 +232,7 @@ TEST_F(ClipReader, HasNoFramesAfterItsLast)
         EXPECT_NO_THROW(reader->getFrameSampleInfo(7, 0));
         // With some of these durations the times of the last two frames wrap to 0.
         for (const uint64_t frame : {uint64_t(8), ~uint64_t(0), uint64_t(1) << 54, uint64_t(1) << 61})
-            EXPECT_THROW(reader->getFrameSampleInfo(frame, 0), std::out_of_range) << frame;
+            EXPECT_THROW(reader->getFrameSampleInfo(frame, 0), FrameDropped) << frame;
     }
 }
 

@@ -7,7 +7,6 @@
 
 #include <limits>
 #include <new>
-#include <stdexcept>
 
 namespace zelk {
 namespace {
@@ -39,8 +38,8 @@ HRESULT ZelkReadJob::runStep()
         return readFrame();
     } catch (const std::bad_alloc&) {
         return E_OUTOFMEMORY;
-    } catch (const std::out_of_range&) {
-        return E_UNEXPECTED; // dropped from the recording
+    } catch (const FrameDropped&) {
+        return E_UNEXPECTED;
     }
 }
 
