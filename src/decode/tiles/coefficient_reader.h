@@ -79,7 +79,8 @@ private:
     uint64_t bits = 0;  // valid ones in the cache
 };
 
-constexpr uint32_t blockEnd = 1 << 10; // an index beyond every block
+constexpr uint32_t blockEnd = 1 << 10;      // an index beyond every block
+constexpr uint32_t unknownCodeLength = 255; // bits that the reader skips for a code without a symbol
 
 // Reads symbols from one partition until the block ends or goes on in another one; returns the last index.
 template <const BlockCoding& coding>
@@ -117,7 +118,7 @@ template <const BlockCoding& coding>
             const Symbol symbol =
                 shortSymbol.length() ? shortSymbol : longSymbols[reader.peek(18) % longSymbols.size()];
             if (symbol.length() == 0) {
-                coding.endsByCodeOnly ? reader.fail() : reader.skipFar(255);
+                coding.endsByCodeOnly ? reader.fail() : reader.skipFar(unknownCodeLength);
                 index = blockEnd;
                 break;
             }
