@@ -1,8 +1,8 @@
 // The constants of every camera model, in four levels: illuminants, sensor data, ISO tables and models. A block that
 // several cameras share is named after the first of them.
 //
-// The numbers are those of a generic sensor, calculated from formulas, and of no real camera. A camera's own data takes
-// the place of its blocks; no code changes for that.
+// The numbers describe a generic sensor. They come from formulas, not from a real camera. To use a camera's own data,
+// replace its blocks; the code needs no change.
 
 #include "colour/calibration_data.h"
 

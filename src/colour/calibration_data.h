@@ -1,5 +1,3 @@
-// The constants of every camera model.
-
 #pragma once
 
 #include "colour/camera_calibration.h"

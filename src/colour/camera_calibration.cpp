@@ -1,5 +1,3 @@
-// Look-ups in the constants of the camera models.
-
 #include "colour/camera_calibration.h"
 
 #include "colour/calibration_data.h"
@@ -26,7 +24,7 @@ const IsoEntry* findEntry(const CameraCalibrationTable& table, Accept accept)
 
 bool CameraCalibration::isWhiteBalanceReadOnly() const
 {
-    // These two share their sensor data between a variant with and one without editable white balance.
+    // These two models have a variant with editable white balance and one without, and both share the same sensor data.
     const bool editableVariant = (table->modelId == 26 || table->modelId == 27) && variantRow->variantNumber == 2;
     return !editableVariant && !record->data->whiteBalanceEditable;
 }

@@ -1,5 +1,5 @@
-// What is known of each camera model: the constants of its sensor for each generation of the colour science, and
-// the ISO values that it offers. The numbers themselves stand in calibration_data.cpp.
+// What we know of each camera model: the constants of its sensor for each generation of the colour science, and the ISO
+// values that it offers. The numbers are in calibration_data.cpp.
 
 #pragma once
 
@@ -12,7 +12,7 @@
 
 namespace zelk {
 
-// The constants of one analog gain. The input curve leads to linear 16-bit sensor values.
+// The constants of one analog gain. The input curve turns codes into linear 16-bit sensor values.
 struct AnalogGainEntry {
     float analogGain; // linear
     uint32_t reconstructionLevel;
@@ -65,7 +65,7 @@ struct ColourScienceData {
     int32_t gamutMeasureLevel;
     int32_t gamutMeasureLevelBitDepth;
     float gamutCompressionLimit;
-    bool asShotWhiteBalanceApplied; // the sensor data carries it already
+    bool asShotWhiteBalanceApplied; // the sensor data already contains it
     bool whiteBalanceEditable;
     bool isoEditable;
     std::span<const AnalogGainEntry> analogGains;
@@ -73,7 +73,7 @@ struct ColourScienceData {
     uint32_t clipLevel; // on 16 bits
 };
 
-// The camera's colours under two illuminants; values for other temperatures are interpolated in 1 / K.
+// The camera's colours under two illuminants. For other temperatures we interpolate in 1 / K.
 struct IlluminantCalibration {
     std::array<uint16_t, 2> calibrationKelvin;
     std::array<uint16_t, 2> matrixKelvin; // range of temperatures for the forward matrices
@@ -125,34 +125,35 @@ struct CameraCalibration {
     bool appliesAsShotWhiteBalance() const;
 };
 
-// Null for an unknown model.
+// Returns null for an unknown model.
 const CameraCalibrationTable* cameraCalibrationTable(uint32_t modelId);
 
 // The variant counts from 1.
 CameraCalibration findCameraCalibration(
     uint32_t modelId, uint32_t calibrationVariant, uint32_t colourScienceGeneration);
 
-// Null when no entry has the gain to within 0.001.
+// Returns null when no entry has the gain to within 0.001.
 const AnalogGainEntry* findAnalogGainEntry(const ColourScienceData& data, float analogGain);
 
-// Leaves the saturation as it is and answers false when the camera has none for the gamma.
+// Returns false and leaves the saturation as it is when the camera has none for the gamma.
 bool findGammaSaturation(float& saturation, const ColourScienceData& data, uint32_t gamma);
 
-// The index by which ISO entries name an analog gain.
+// Returns the index that ISO entries use for an analog gain.
 int32_t gainIndexOf(const CameraCalibrationTable& table, float analogGain);
 
-// The analog gain that an ISO entry belongs to.
+// Returns the analog gain that an ISO entry belongs to.
 float analogGainOf(const CameraCalibrationTable& table, const IsoEntry& entry);
 
-// The first entry of an ISO value, at any analog gain or at the given one; null without one.
+// These return the first entry of an ISO value, at any analog gain or at the given one. They return null when there is
+// none.
 const IsoEntry* findIsoEntry(const CameraCalibrationTable& table, uint32_t iso);
 const IsoEntry* findIsoEntryForGain(const CameraCalibrationTable& table, uint32_t iso, float analogGain);
 
-// The number of ISO values offered at an analog gain.
+// Returns how many ISO values the camera offers at an analog gain.
 size_t countIsoValues(const CameraCalibrationTable& table, float analogGain);
 
-// Writes the ISO values offered at an analog gain, in ascending order, and returns how many. If they don't all fit,
-// those written are the first of the tables, not the smallest.
+// Writes the ISO values that the camera offers at an analog gain in ascending order, and returns how many. When they
+// don't all fit, it writes the first ones of the tables, not the smallest.
 size_t listIsoValues(const CameraCalibrationTable& table, std::span<uint32_t> values, float analogGain);
 
 } // namespace zelk

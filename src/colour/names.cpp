@@ -1,5 +1,3 @@
-// Look-ups by name. Gammas, gamuts and cameras are found by the hashes of theirs.
-
 #include "colour/names.h"
 
 #include "platform/fnv1a.h"
@@ -37,7 +35,7 @@ constexpr NamedIndex cameraTypes[] = {{"Corvantine Camera 00", 0}, {"Corvantine 
     {"Corvantine Camera 37", 37}, {"Corvantine Camera 38", 38}, {"Corvantine Camera 39", 39},
     {"Corvantine Camera 40", 40}, {"Corvantine Camera 41", 41}, {"Corvantine Camera 42", 42}};
 
-// Index 11 has a second name in both lists, known by its hash.
+// Index 11 has a second name in both lists. We know only its hash.
 constexpr NamedIndex gammaAlias = {0x2B7BC2C0, 11};
 constexpr NamedIndex gamutAlias = {0xF66107CD, 11};
 

@@ -1,5 +1,3 @@
-// Gammas, and the table that carries one of them to the pixel kernels.
-
 #include "colour/output_lut.h"
 
 #include "colour/names.h"
@@ -15,7 +13,7 @@ namespace zelk {
 namespace {
 
 constexpr int32_t videoBlackCode = 64;
-constexpr double filmToe = 0.005; // linear value below which film curves are straight
+constexpr double filmToe = 0.005; // film curves are straight below this linear value
 
 constexpr double videoRangeBlack = 16 / 255.0;
 constexpr double videoRangeScale = 219 / 255.0;
@@ -33,12 +31,12 @@ double hybridLogGamma(double x)
     return 0.17883277 * std::log(12 * e - 0.28466892) + 0.5599107;
 }
 
-// Shows BT.709 video as a display of 100 cd/m2 would.
+// Shows BT.709 video as a display of 100 cd/m2 does.
 double perceptualQuantizer(double x)
 {
     const double e = 0.01 * x;
     const double scene = e > 0.0003014913 ? 1.099 * std::pow(59.520847 * e, 0.45) - 0.099 : 268.66443 * e;
-    constexpr double exponent = 0.1593017578125; // of ST 2084, here in one step with the display's 2.4
+    constexpr double exponent = 0.1593017578125; // of ST 2084; we apply it in one step with the display's gamma of 2.4
     const double p = std::pow(std::fabs(scene), 2.4 * exponent) * std::pow(0.01, exponent);
     const double code = std::pow((0.8359375 + 18.8515625 * p) / (1 + 18.6875 * p), 78.84375);
     return std::min(std::copysign(code, scene), 1.0);
@@ -112,12 +110,12 @@ double filmGeneration5FromVideoBlack(double x)
 
 using Curve = double (*)(double);
 
-// The gammas that are the same for every camera.
+// The curves that are the same for every camera, in the order of their gammas.
 constexpr uint32_t firstPublishedGamma = customGamma + 1;
 constexpr std::array<Curve, gammaNames.size() - firstPublishedGamma> publishedCurves = {[](double x) { return x; },
     hybridLogGamma, perceptualQuantizer, rec709, acesCct, vLog, canonLog2, logC3, nLog, intermediateLog, lLog, logC4};
 
-// The linear value of each entry, 0.18 for a grey card.
+// Gives the linear value of each entry of the table. A grey card has 0.18.
 struct LinearRamp {
     double scale;
     int32_t headroom;
@@ -206,7 +204,7 @@ bool buildOutputLut(ProcessingParameters& parameters, const ColourScienceData& d
         const ToneCurveValues tone = key.gamma == customGamma ? key.toneCurve : defaultToneCurve(data);
         sampleToneCurve(lut, toneCurveParameters(tone, data));
     }
-    // The kernels change saturation on the video range.
+    // The kernels change saturation on the video range, so bring the curve there.
     if (parameters.saturation != 1)
         for (float& value : lut) value = value * float(videoRangeScale) + float(videoRangeBlack);
     return true;

@@ -1,4 +1,4 @@
-// The output curve: exposure, normalisation to 18 % grey and the gamma in one table.
+// The output curve combines the exposure, the normalisation to 18 % grey and the gamma in one table.
 
 #pragma once
 
@@ -9,7 +9,7 @@
 
 namespace zelk {
 
-// The log curve that generation 4 fits to a camera. With t = linear value / 0.18 it is blackCode + linearSlope * t
+// The log curve that we fit to a camera in generation 4. With t = linear value / 0.18 it is blackCode + linearSlope * t
 // near black, and logOutputOffset + logSlope * log10(logInputOffset + t) above.
 struct FilmCurve {
     double blackCode;
@@ -21,8 +21,8 @@ struct FilmCurve {
 
 FilmCurve fitFilmCurve(const ColourScienceData& data, int32_t filmBlackCode, uint32_t iso);
 
-// Fills the output table. Entry i stands for the sensor code headroom * i. The parameters' saturation must be set.
-// False for an unknown gamma.
+// Fills the output table. Entry i stands for the sensor code headroom * i. Set the parameters' saturation first.
+// Returns false for an unknown gamma.
 bool buildOutputLut(ProcessingParameters& parameters, const ColourScienceData& data, const ProcessingKey& key,
     int32_t headroom, uint32_t isoLevelIso);
 

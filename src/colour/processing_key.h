@@ -34,7 +34,7 @@ struct ProcessingKey {
     uint32_t asShotKelvin = 0;
     uint32_t iso = 0;
     float analogGain = 1;
-    ToneCurveValues toneCurve; // counts for the custom gamma alone, as does the video black level
+    ToneCurveValues toneCurve; // only the custom gamma uses it and the video black level
     uint16_t videoBlackLevel = 0;
     uint16_t reserved = 0;
     int32_t gamutCompression = -1; // 1 on, 0 off, -1 automatic

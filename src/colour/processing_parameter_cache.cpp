@@ -1,5 +1,3 @@
-// The cache of processing parameters, in the order of last use.
-
 #include "colour/processing_parameter_cache.h"
 
 #include "colour/names.h"

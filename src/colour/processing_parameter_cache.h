@@ -8,11 +8,11 @@
 
 namespace zelk {
 
-// The block for a key, built when it is not there, or null when none can be built. Safe from any thread. The block
-// never changes: whoever holds it keeps it, even when the cache has dropped it.
+// Returns the block for a key and builds it if necessary, or returns null when it can't be built. Any thread may call
+// this. A block never changes, and callers may keep theirs after the cache has dropped it.
 std::shared_ptr<const ProcessingParameters> lookupProcessingParameters(const ProcessingKey& key);
 
-// Whether one block serves both keys. Tone values and video black level count for the custom gamma alone.
+// Returns whether one block serves both keys. Tone values and video black level count only for the custom gamma.
 bool processingKeysEqual(const ProcessingKey& a, const ProcessingKey& b);
 
 } // namespace zelk

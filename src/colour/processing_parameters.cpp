@@ -1,5 +1,3 @@
-// Builds the block of processing parameters for a key.
-
 #include "colour/processing_parameters.h"
 
 #include "colour/camera_calibration.h"
@@ -14,7 +12,7 @@
 namespace zelk {
 namespace {
 
-// Codes beyond full scale of the sensor become full scale.
+// Codes beyond the sensor's full scale become full scale.
 int32_t scaleTo16Bits(int32_t level, int32_t bitDepth)
 {
     return bitDepth >= 16 ? level >> (bitDepth - 16) : std::min(level << (16 - bitDepth), 65535);
@@ -25,8 +23,8 @@ struct IsoSelection {
     const IsoLevelEntry* level;
 };
 
-// The entries for an ISO at its analog gain, or else those of each by itself. Damaged frame metadata may hold a gain
-// that is none; the ISO then decides alone.
+// Finds the entries for an ISO at its analog gain, or else one entry for the ISO and one for the gain. Damaged frame
+// metadata may hold an impossible gain; the ISO then decides alone.
 std::optional<IsoSelection> selectIso(
     const CameraCalibrationTable& table, const ColourScienceData& data, uint32_t iso, float analogGain)
 {
@@ -39,7 +37,7 @@ std::optional<IsoSelection> selectIso(
     return IsoSelection{gain, &data.isoLevels[entry->isoLevelIndex]};
 }
 
-// Where the sensor data carries the white balance of the shot, the gains lead from there to the wanted one.
+// Some sensor data already contains the white balance of the shot. The gains then lead from there to the wanted one.
 Vector3 whiteBalanceGains(const CameraCalibration& calibration, const ProcessingKey& key)
 {
     constexpr Vector3 unchanged = {1, 1, 1};

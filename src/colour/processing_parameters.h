@@ -1,4 +1,4 @@
-// All that the pixel kernels need to know of a camera and of the chosen settings, built once for each key.
+// Everything that the pixel kernels need to know of a camera and of the chosen settings. It is built once for each key.
 
 #pragma once
 
@@ -45,7 +45,7 @@ struct ProcessingParameters {
     bool gamutCompressionActive;
     bool highlightRecoveryActive;
     bool chromaRollOffActive;
-    uint64_t generation; // another number for every block built, never 0
+    uint64_t generation; // every block that is built gets another number, never 0
     ProcessingKey key;
 };
 
@@ -54,13 +54,13 @@ static_assert(offsetof(ProcessingParameters, colourTableVersion) == 262312);
 static_assert(offsetof(ProcessingParameters, generation) == 262320);
 static_assert(sizeof(ProcessingParameters) == 262408);
 
-// The setting is 1 for on, 0 for off, -1 for automatic: on from generation 5.
+// The setting is 1 for on, 0 for off and -1 for automatic, which means on from generation 5.
 constexpr bool isGamutCompressionEnabled(int32_t setting, uint32_t colourScienceGeneration)
 {
     return setting == 1 || (setting == -1 && colourScienceGeneration > 4);
 }
 
-// Fills all but the reserved table, the generation and the key. False when the key can't be served.
+// Fills everything except the reserved table, the generation and the key. Returns false when it can't serve the key.
 bool buildProcessingParameters(ProcessingParameters& parameters, const ProcessingKey& key);
 
 } // namespace zelk

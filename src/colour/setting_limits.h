@@ -1,4 +1,4 @@
-// The smallest and the largest value of each setting; both are allowed.
+// The smallest and the largest value that each setting may have.
 
 #pragma once
 
@@ -19,7 +19,7 @@ constexpr Limits<uint32_t> kelvinLimits{2000, 50000};
 constexpr Limits<int16_t> tintLimits{-150, 150};
 constexpr Limits<float> exposureLimits{-5, 5};
 
-// Of the custom tone curve.
+// These belong to the custom tone curve.
 constexpr Limits<float> contrastLimits{0.002f, 1.998f};
 constexpr Limits<float> saturationLimits{0, 4};
 constexpr Limits<float> midpointLimits{0, 1};

@@ -1,5 +1,3 @@
-// Geometry and sampling of the custom tone curve, and the tone values that belong to a gamma.
-
 #include "colour/tone_curve.h"
 
 #include "colour/names.h"
@@ -47,11 +45,11 @@ struct ToneCurveGeometry {
     double slope;
     Arc toe;
     Arc shoulder;
-    Point toeCorner; // where the line would have to turn to end at the toe's start
+    Point toeCorner; // where the line would have to turn to end where the toe starts
     Point shoulderCorner;
 };
 
-// A value that is not a number counts as the lower limit.
+// NaN counts as the lower limit.
 double limit(double value, double low, double high)
 {
     return std::fmin(std::fmax(value, low), high);
@@ -61,7 +59,7 @@ double limit(double value, const Limits<float>& limits)
     return limit(value, limits.low, limits.high);
 }
 
-// The point of the line as far from one end of an arc as from the other.
+// Returns the point of the line that is equally far from both ends of an arc.
 Point cornerBetween(Point left, Point right, Point outer, Point pivot, double slope)
 {
     const double chord = right.x - left.x > epsilon ? (right.y - left.y) / (right.x - left.x) : 1;
@@ -82,7 +80,7 @@ ToneCurveGeometry buildToneCurve(const ToneCurveParameters& p)
     const Point pivot = {pivotInput, black + (white - black) * limit(p.midpoint, midpointLimits)};
     const auto lineAt = [&](double x) { return Point{x, pivot.y + slope * (x - pivot.x)}; };
 
-    // Where the line leaves the square: at the black or white level, or else at the edge.
+    // The line leaves the square at the black or white level, or else at the edge.
     const double lowerExit = std::fmax(pivot.x + (black - pivot.y) / slope, 0);
     const double upperExit = std::fmin(pivot.x + (white - pivot.y) / slope, 1);
     const double keptBelow = 1 - limit(p.shadows, shadowsLimits) / 2;
@@ -106,7 +104,8 @@ ToneCurveGeometry buildToneCurve(const ToneCurveParameters& p)
         arc(lineEnd, shoulderCorner, shoulderEnd, limit(p.shoulderShape, 0, 1)), toeCorner, shoulderCorner};
 }
 
-// The Bezier parameter of an abscissa between the arc's ends: Newton's method, held inside the narrowing bracket.
+// Finds the Bezier parameter for an x between the arc's ends. It uses Newton's method and stays inside a bracket that
+// narrows.
 double solveArc(const Arc& arc, double x, double t)
 {
     const double linear = 3 * (arc[1].x - arc[0].x);
@@ -130,7 +129,7 @@ double ordinate(const Arc& arc, double t)
     return arc[0].y * s * s * s + 3 * t * s * (arc[1].y * s + arc[2].y * t) + arc[3].y * t * t * t;
 }
 
-// Fills the entries from first to end, which lie beside or below the arc.
+// Fills the entries from first to end. Those beside the arc get the height of its nearer end.
 void tabulateArc(std::span<float> table, size_t first, size_t end, const Arc& arc)
 {
     const double last = double(table.size() - 1);
@@ -184,7 +183,7 @@ void sampleToneCurve(std::span<float> values, const ToneCurveParameters& paramet
     std::array<float, 1024> table;
     tabulateToneCurve(table, curve);
 
-    // Beyond the table the curve goes on as a line from the corner of its toe or shoulder.
+    // Outside the table the curve continues as a line from the corner of its toe or shoulder.
     const auto slopeBetween = [](Point a, Point b) {
         return float(b.x - a.x > epsilon ? (b.y - a.y) / (b.x - a.x) : 0);
     };

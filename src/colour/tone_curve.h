@@ -30,7 +30,7 @@ struct ToneCurveParameters {
     float shoulderShape;
 };
 
-// The curve of these tone values for a camera, whose data gives the shapes of toe and shoulder.
+// Returns the curve for these tone values. The camera's data gives the shapes of toe and shoulder.
 ToneCurveParameters toneCurveParameters(const ToneCurveValues& values, const ColourScienceData& data);
 
 // Samples the curve at even distances from 0 to 1.
@@ -39,10 +39,10 @@ void evaluateToneCurve(std::span<float> values, const ToneCurveParameters& param
 // Replaces each value by the curve's value at it.
 void sampleToneCurve(std::span<float> values, const ToneCurveParameters& parameters);
 
-// The tone curve of the extended video gamma, without a change of saturation.
+// Returns the tone curve of the extended video gamma, without a change of saturation.
 ToneCurveValues defaultToneCurve(const ColourScienceData& data);
 
-// Nothing for gammas without a tone curve and for unknown cameras.
+// Returns nothing for gammas without a tone curve and for unknown cameras.
 std::optional<ToneCurveSettings> getToneCurveParameters(
     uint32_t gamma, uint32_t cameraModelId, uint32_t colourScienceGeneration, const ToneCurveSettings& customSettings);
 

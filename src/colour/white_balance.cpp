@@ -1,5 +1,3 @@
-// White balance by isotemperature lines in the CIE 1960 uv diagram, and matrices from the camera to output gamuts.
-
 #include "colour/white_balance.h"
 
 #include <algorithm>
@@ -16,13 +14,13 @@ constexpr Matrix3 xyzToCone = {0.7328f, 0.4296f, -0.1624f, -0.7036f, 1.6975f, 0.
 constexpr Matrix3 coneToXyz = {1.0961238f, -0.27886903f, 0.18274519f, 0.45436907f, 0.4735332f, 0.072097816f,
     -0.00962761f, -0.0056980313f, 1.0153257f};
 
-// At Y = 1.
+// The result has Y = 1.
 Vector3 toXyz(Chromaticity c)
 {
     return {c.x / c.y, 1, (1 - c.x - c.y) / c.y};
 }
 
-// The matrix for a temperature between the two of the calibration, or beyond them.
+// Interpolates the matrix for a temperature between the two of the calibration, or extrapolates it beyond them.
 Matrix3 interpolate(const std::array<Matrix3, 2>& matrices, const std::array<uint16_t, 2>& kelvins, float kelvin)
 {
     const auto mired = [](float value) { return 1e6f / value; };
@@ -54,7 +52,7 @@ constexpr Matrix3 diagonal(const Vector3& v)
     return {v[0], 0, 0, 0, v[1], 0, 0, 0, v[2]};
 }
 
-// From D65 to another white point.
+// Returns the matrix from D65 to another white point.
 Matrix3 adaptationMatrix(Chromaticity white)
 {
     Vector3 gains = xyzToCone * toXyz(white);
@@ -64,7 +62,7 @@ Matrix3 adaptationMatrix(Chromaticity white)
 
 } // namespace
 
-// Published by Robertson. u at 325 mired is often misprinted as 0.24702.
+// Published by Robertson. Many prints have a wrong u at 325 mired, 0.24702.
 constinit const std::array<IsotemperatureLine, 31> robertsonIsotemperatureTable = {{
     {0, 0.18006, 0.26352, -0.24341},
     {10, 0.18066, 0.26589, -0.25479},
@@ -99,7 +97,7 @@ constinit const std::array<IsotemperatureLine, 31> robertsonIsotemperatureTable 
     {600, 0.33724, 0.36051, -116.45},
 }};
 
-// The two XYZ spaces have each other's white point; stored pictures rely on it.
+// The two XYZ spaces have each other's white point. Leave it so, since stored pictures rely on it.
 constinit const std::array<GamutChromaticities, gamutNames.size()> gamutChromaticityTable = {{
     {{0.7177215f, 0.3171181f}, {0.228041f, 0.861569f}, {0.1005841f, -0.0820452f}, d65},
     {{0.64f, 0.33f}, {0.3f, 0.6f}, {0.15f, 0.06f}, d65},

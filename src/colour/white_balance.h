@@ -1,4 +1,5 @@
-// From a colour temperature and tint, and an output gamut, to the gains and the matrix that develop camera colours.
+// Calculates the gains and the matrix that develop camera colours, from a colour temperature, a tint and an output
+// gamut.
 
 #pragma once
 
@@ -27,7 +28,7 @@ struct GamutChromaticities {
     Chromaticity white;
 };
 
-// In the order of gamutNames.
+// The order is that of gamutNames.
 extern const std::array<GamutChromaticities, gamutNames.size()> gamutChromaticityTable;
 
 // A line of equal colour temperature across the locus of black bodies, in the CIE 1960 uv diagram.
@@ -42,16 +43,17 @@ extern const std::array<IsotemperatureLine, 31> robertsonIsotemperatureTable;
 
 Chromaticity kelvinTintToXy(uint32_t kelvin, int32_t tint);
 
-// The gains that make a white of this temperature and tint neutral. 0 K gives no finite numbers.
+// Returns the gains that make a white of this temperature and tint neutral. They are not finite for 0 K.
 Vector3 computeWhiteBalanceGains(const CameraCalibration& calibration, uint32_t kelvin, int32_t tint);
 
-// Nothing for degenerate primaries.
+// Returns nothing for degenerate primaries.
 std::optional<Matrix3> xyzToRgbFromChromaticities(const GamutChromaticities& gamut);
 
-// From white-balanced camera colours to a gamut. Nothing for an unknown gamut or generation of the calibration.
+// Returns the matrix from white-balanced camera colours to a gamut, or nothing for an unknown gamut or generation of
+// the calibration.
 std::optional<Matrix3> buildColourMatrix(const CameraCalibration& calibration, uint32_t kelvin, uint32_t gamut);
 
-// Pulls the three channels towards their mean, to the given part of their distance.
+// Returns a matrix that moves the three channels towards their mean and keeps the given part of their distance to it.
 Matrix3 desaturationMatrix(float saturation);
 
 } // namespace zelk

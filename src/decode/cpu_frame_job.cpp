@@ -1,5 +1,3 @@
-// The layout of a frame job, its task graph and its tasks.
-
 #include "decode/cpu_frame_job.h"
 
 #include "decode/tiles/tile_boundary_filter.h"
@@ -9,7 +7,7 @@
 namespace zelk {
 namespace {
 
-// Rows around its own that a band reads at most, with every kind of kernel and resampling.
+// A band reads at most this many rows above and below its own, whichever kernel and resampling it uses.
 constexpr uint32_t rowsAbove = 3, rowsBelow = 4;
 
 constexpr uint32_t bandRows = 16;
@@ -41,8 +39,8 @@ bool CpuFrameJob::prepare(uint32_t flags, const FrameJobRequest& frame, Instruct
     return tileDecoder != nullptr;
 }
 
-// The decoded buffer holds the three planes and the aux plane one after the other. Back-ends get
-// coefficients: all of a macroblock in one record, or plane by plane with a macroblock's share in one piece.
+// The decoded buffer holds the three planes and then the aux plane. For back-ends it holds coefficients instead of
+// samples: one record for each macroblock, or three planes in which each macroblock's coefficients lie together.
 void CpuFrameJob::placePlanes()
 {
     planes = {};
@@ -139,7 +137,8 @@ void CpuFrameJob::addBands(uint32_t rows)
         addTasks<work>(row / rows, 1, crop.y + row, crop.y + std::min(row + rows, crop.height));
 }
 
-// Tile rows, boundary filter, reconstruction, output: a task waits only for the earlier ones that finish rows it reads.
+// The stages are tile rows, boundary filter, reconstruction and output. A task waits only for the tasks of the stage
+// before that finish rows it reads.
 TaskGraph& CpuFrameJob::buildGraph()
 {
     graph.clear();
@@ -195,7 +194,7 @@ void CpuFrameJob::decodeTileTask(uint32_t tileIndex)
     const uint32_t tileColumn = tileIndex % geometry.tileColumns, tileRow = tileIndex / geometry.tileColumns;
     const TileDecodeJob tile = buildTileDecodeJob(tileColumn, tileRow);
     const TileSpan &columns = geometry.columns[tileColumn], &rows = geometry.rows[tileRow];
-    // What no decoder writes must not show what the buffer held before.
+    // Clear whatever no decoder will write. Otherwise the picture shows what the buffer held before.
     const bool readable = std::all_of(tile.partitionOffsets, std::end(tile.partitionOffsets),
         [&](uint32_t offset) { return offset <= header->frameSize; });
     if (!readable || columns.decoded != columns.covered || rows.decoded != rows.covered)

@@ -1,5 +1,5 @@
-// One frame on its way through the processor decoder: its planes in memory, its task graph and the work of each task.
-// The object is used again for other frames, so that they find its memory in place.
+// Decodes and develops one frame on the processor: lays out its planes, builds its task graph and does the work of each
+// task. The scheduler uses the object again for later frames, so that their memory is already there.
 
 #pragma once
 
@@ -17,12 +17,13 @@ namespace zelk {
 
 class CpuFrameJob {
 public:
-    // Lays the frame out. False when it can't be decoded or a buffer is missing. The request must stay until the graph
-    // has run.
+    // Lays the frame out. Returns false when the frame can't be decoded or a buffer is missing. The request must stay
+    // until the graph has run.
     bool prepare(uint32_t jobFlags, const FrameJobRequest& request, InstructionSetServices& instructionSet);
 
-    // For jobs that make a picture: what its parameters depend on, and the choice of kernels that follows from them.
-    // False when there is no kernel for the format or no memory for the planes that it reads.
+    // When makesPicture() is true, the caller gets a parameter block for outputRequest() and hands it to
+    // preparePicture(), which chooses the kernels. That returns false when the format has no kernel or when memory runs
+    // out.
     bool makesPicture() const { return jobFlags & JobFlagProcess; }
     OutputRequest outputRequest() const;
     bool preparePicture(const OutputKernelParams& params, InstructionSetServices& instructionSet);
@@ -36,7 +37,7 @@ protected:
 private:
     using Work = void (CpuFrameJob::*)(uint32_t index);
     struct StageTask {
-        uint32_t firstRow, endRow; // that it finishes in plane 0
+        uint32_t firstRow, endRow; // rows of plane 0 that the task finishes
         TaskGraph::Node node;
     };
 

@@ -1,4 +1,4 @@
-// The records that carry one frame's request from the caller to whoever decodes and develops it.
+// The records that tell the processor decoder or a back-end what to do with one frame.
 
 #pragma once
 
@@ -12,7 +12,7 @@ namespace zelk {
 
 constexpr uint64_t DecodeStateMagic = 0x060000009F526CC5;
 
-// All that decides how one frame is decoded and developed. Callers of the manual decoders keep it as opaque bytes.
+// Everything that decides how a frame is decoded and developed. Callers of the manual decoders keep it as opaque bytes.
 struct DecodeState {
     uint64_t magic = DecodeStateMagic;
     ZelkFrameHeader frameHeader;
@@ -44,12 +44,12 @@ enum class JobBufferKind : uint32_t {
 
 struct JobBuffer {
     void* pointer = nullptr;
-    void* hostPointer = nullptr; // while a pipeline resource is mapped
+    void* hostPointer = nullptr; // set while a pipeline resource is mapped
     uint32_t size = 0;
     JobBufferKind kind = JobBufferKind::Empty;
 };
 
-// Every buffer of a job, and by its kind who frees it.
+// Every buffer of a job. A buffer's kind tells how to free it.
 struct JobBufferSet {
     JobBuffer state;
     JobBuffer bitstream;

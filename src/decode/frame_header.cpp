@@ -1,5 +1,3 @@
-// Conversion of the stored frame header, its accessors, and the geometry and buffer sizes that follow from it.
-
 #include "decode/frame_header.h"
 
 #include "decode/job_flags.h"
@@ -35,7 +33,8 @@ void swapEach(Values& values)
     for (auto& value : values) swapBytes(value);
 }
 
-// The edge filters divide by 16, so a pair is scaled until centre + 2 x neighbour has bit 4 as its lowest set bit.
+// The edge filters divide by 16. We scale a pair of weights until bit 4 is the lowest set bit of centre + 2 x
+// neighbour.
 void rescaleWeights(uint8_t& neighbour, uint8_t& centre)
 {
     const int zeros = std::countr_zero(uint32_t(centre + 2 * neighbour));
@@ -44,7 +43,8 @@ void rescaleWeights(uint8_t& neighbour, uint8_t& centre)
     centre = uint8_t(centre << (4 - zeros));
 }
 
-// Moves a start inside the first block one block in, and then limits the size to what lies a block before the end.
+// Rounds start and size down to whole blocks. A start inside the first block moves one block in, and the size is then
+// cut to end at least a block before the frame does.
 void keepOffBorder(int32_t& start, int32_t& size, int32_t frameSize, int32_t block)
 {
     start = start / block * block;
@@ -72,7 +72,7 @@ bool convertFrameHeader(ZelkFrameHeader& header, uint64_t expectedFrameSize, uin
     swapBytes(header.flags);
     const uint32_t blockMode = header.blockMode(), scaleOffset = header.scaleOffset();
 
-    if (header.version == 1) { // had no limits for the DC factors; big-endian here like the rest
+    if (header.version == 1) { // has no limits for the DC factors; these are big-endian like the other fields
         header.dcQuantLimitFullPlane = 0xFFFF;
         header.dcQuantLimitHalfPlane = __builtin_bswap16(256);
     }

@@ -15,8 +15,8 @@ namespace zelk {
 constexpr uint32_t frameHeaderSize = 4608;
 constexpr uint32_t maxPartitions = 1024;
 
-// Stored big-endian; valid to read only after convertFrameHeader. Offsets then count from the start of the buffer that
-// the header was converted in.
+// Files store it big-endian, so read it only after convertFrameHeader. Partition offsets then count from the start of
+// the buffer in which it was converted.
 struct ZelkFrameHeader {
     std::array<char, 4> magic; // "zelk" as stored, "klez" once converted
     uint32_t frameSize;        // end of the last partition
@@ -37,7 +37,7 @@ struct ZelkFrameHeader {
     std::array<uint8_t, 27> reserved37;
     std::array<uint16_t, 32> tileColumnWidths;
     std::array<uint32_t, maxPartitions> partitionOffsets;
-    std::array<uint16_t, 64> quantTable64; // layout variant 0 only, like the next
+    std::array<uint16_t, 64> quantTable64; // only layout variant 0 uses this table and the next
     std::array<uint16_t, 32> quantTable32;
     std::array<uint8_t, 174> reserved4416;
     uint8_t scaleCount;    // partitions of a tile that hold data
@@ -52,11 +52,11 @@ struct ZelkFrameHeader {
 static_assert(sizeof(ZelkFrameHeader) == frameHeaderSize && offsetof(ZelkFrameHeader, partitionOffsets) == 128 &&
               offsetof(ZelkFrameHeader, quantTable64) == 4224 && offsetof(ZelkFrameHeader, ditherSeed) == 4592);
 
-// Checks and converts a stored header in place. False when it is not valid; the bytes are then of no use. The base
-// offset is the distance from the header's place to where its frame was read in the same buffer.
+// Checks a stored header and converts it in place. Returns false when it is not valid; its bytes are then of no use.
+// The base offset is the distance from the header's place to where its frame was read in the same buffer.
 bool convertFrameHeader(ZelkFrameHeader& header, uint64_t expectedFrameSize, uint32_t baseOffset);
 
-// The range ends inside the frame. In a damaged header the offset may lie beyond the frame's end; the size is then 0.
+// The range ends inside the frame. A damaged header may name an offset beyond the frame's end; the size is then 0.
 struct TilePartition {
     uint32_t offset;
     uint32_t size;
@@ -71,7 +71,7 @@ struct BlockSize {
 const BlockSize& blockSizePair(const ZelkFrameHeader& header);
 const BlockSize& subBlockSizePair(const ZelkFrameHeader& header);
 
-// The same as decoded at a scale.
+// The same after decoding at a scale.
 struct ScaledBlock {
     BlockSize plane0;
     BlockSize chroma;
@@ -84,14 +84,15 @@ inline constexpr std::array<std::array<ScaledBlock, 4>, 4> MacroblockScaleTable{
     {{{{6, 24}, {6, 12}}, {{8, 16}, {4, 8}}, {{4, 8}, {2, 4}}, {{2, 4}, {1, 2}}}},
 }};
 
-// Block edges are smoothed only where a decoded macroblock still has 16 columns or more.
+// Block edges are smoothed only at scales where a decoded macroblock has 16 columns or more.
 constexpr bool smoothsBlockEdges(uint32_t layoutVariant, uint32_t scaleIndex)
 {
     return MacroblockScaleTable[layoutVariant][scaleIndex].plane0.columns >= 16;
 }
 
 // The aux plane holds a value for each macroblock, whose fields of two bits choose the weights with which its edges are
-// smoothed. The size of that value, and whether a decode at this scale keeps the plane.
+// smoothed. The first two functions give the size of a value, the third tells whether a decode at this scale keeps the
+// plane.
 uint32_t auxBits(const ZelkFrameHeader& header);
 uint32_t auxBytes(const ZelkFrameHeader& header);
 bool hasAuxPlane(const ZelkFrameHeader& header, uint32_t scaleIndex);
@@ -107,8 +108,9 @@ struct FrameRectangle {
 // The request counts from the finest scale that the frame holds; the effective index counts from the stored size.
 uint32_t effectiveScaleIndex(uint32_t requestedScaleIndex, const ZelkFrameHeader& header);
 
-// The rectangle comes in samples of the finest scale that the frame holds and goes out in stored samples, in whole
-// blocks and at least one block away from the frame's border. Width or height are 0 when nothing is left.
+// computeScaledGeometry takes a rectangle in samples of the finest scale that the frame holds. It returns the rectangle
+// in stored samples, in whole blocks and at least one block away from the frame's border. Width or height are 0 when
+// nothing is left.
 struct ScaledGeometry {
     FrameRectangle rectangle;
     uint32_t scaleIndex;
@@ -120,10 +122,11 @@ ScaledGeometry computeScaledGeometry(
 inline constexpr std::array<std::array<uint32_t, 4>, 4> InterleavedBlockSamples{
     {{192, 192, 192, 12}, {192, 48, 12, 4}, {432, 192, 48, 12}, {432, 192, 48, 12}}}; // [layout variant][scale index]
 
-// Of an output format such as "rgba" or "f32p"; 0 for any other code.
+// Takes an output format such as "rgba" or "f32p"; returns 0 for any other code.
 uint32_t bytesPerPixel(ZelkResourceFormat resourceFormat);
 
-// In whole pages; nothing when a size does not fit 32 bits. A size is 0 when the job flags need no such buffer.
+// Sizes are in whole pages, and 0 for a buffer that the job flags don't need. computeBufferSizes returns nothing when a
+// size does not fit 32 bits.
 struct BufferSizes {
     uint32_t decoded;
     uint32_t processed;

@@ -6,7 +6,8 @@
 
 namespace zelk {
 
-// The first four run on the processor. Back-ends have 0x10 to 0x40; asked for 0x70 they do all that is left.
+// The first four run on the processor, 0x10 to 0x40 on a back-end. A back-end that gets 0x70 does everything after
+// decoding.
 enum JobFlags : uint32_t {
     JobFlagDecode = 0x01,
     JobFlagAuxPlane = 0x02,

@@ -1,5 +1,3 @@
-// The cache of parameter blocks: the least recently used one goes first.
-
 #include "decode/output_params_cache.h"
 
 #include "colour/processing_parameters.h"
@@ -30,7 +28,7 @@ const OutputKernelParams* OutputKernelParamsCache::acquire(
             slots.begin(), slots.end(), [](const OutputKernelParamsSlot& a, const OutputKernelParamsSlot& b) {
                 return std::pair(a.users != 0, a.lastUse) < std::pair(b.users != 0, b.lastUse);
             });
-        slot->generation = 0; // until it is filled
+        slot->generation = 0; // matches no request until it is filled
         if (!slot->params) slot->params = std::make_unique<OutputKernelParams>();
         fillOutputKernelParams(*slot->params, processing, request);
         slot->generation = processing.generation;

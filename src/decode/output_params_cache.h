@@ -1,4 +1,4 @@
-// Keeps the parameter blocks of the output kernels: one serves every frame with the same settings and geometry.
+// Keeps the parameter blocks of the output kernels. Frames with the same settings and geometry share one.
 
 #pragma once
 
@@ -11,16 +11,16 @@ namespace zelk {
 
 class OutputKernelParamsCache {
 public:
-    // With one frame for each slot at most, there is always a slot that no frame uses.
+    // The scheduler admits no more frames than this at once, so one slot is always free for the next frame.
     static constexpr size_t slotCount = 32;
 
-    // The block stays as it is until it is released.
+    // The caller releases the block when its frame is done. Until then it doesn't change.
     const OutputKernelParams* acquire(const ProcessingParameters& processing, const OutputRequest& request);
     void release(const OutputKernelParams* params);
 
 private:
     struct OutputKernelParamsSlot {
-        uint64_t generation = 0; // of the processing parameters; 0 for a slot without contents
+        uint64_t generation = 0; // of the processing parameters; 0 while the slot is empty
         OutputRequest request{};
         uint64_t lastUse = 0;
         uint32_t users = 0;

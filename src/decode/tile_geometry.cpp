@@ -1,5 +1,3 @@
-// The geometry of a frame at a decode scale, and the checks that keep tiles and crop inside it.
-
 #include "decode/tile_geometry.h"
 
 #include <algorithm>
@@ -10,7 +8,7 @@ namespace {
 
 using TileSpans = std::array<TileSpan, maxTileColumns>;
 
-// False when the sizes don't add up to the frame.
+// Returns false when the sizes don't add up to the frame.
 bool layOutTiles(TileSpans& spans, std::span<const uint32_t> sizes, uint32_t frameSize, uint32_t block)
 {
     uint32_t start = 0;
@@ -42,7 +40,7 @@ std::optional<TileGeometry> computeTileGeometry(
     if (tileColumns == 0 || tileRows == 0 || tileColumns > maxTileColumns || tileRows > maxTileColumns) return {};
     if (!isInside(crop.x, crop.width, header.width) || !isInside(crop.y, crop.height, header.height)) return {};
 
-    // All rows have the same height but the last, which takes what is left.
+    // All rows have the same height except the last, which takes what is left.
     const uint32_t upperRows = header.tileRowHeight * (tileRows - 1);
     if (upperRows >= header.height || (header.tileRowHeight == 0 && tileRows > 1)) return {};
     std::array<uint32_t, maxTileColumns> widths, heights;

@@ -10,7 +10,7 @@
 
 namespace zelk {
 
-constexpr uint32_t maxTileColumns = 32; // as many as the header has widths for; the same holds for rows
+constexpr uint32_t maxTileColumns = 32; // the header has widths for this many columns; rows have the same limit
 
 // A tile column or row, in macroblocks. A macroblock on the border of two tiles is decoded by neither and counts as
 // covered by the first.
@@ -34,7 +34,7 @@ struct TileGeometry {
     std::array<TileSpan, maxTileColumns> rows;
 };
 
-// The crop is in stored samples. Nothing when the tiles don't make up the frame, or the crop touches its border.
+// The crop is in stored samples. Returns nothing when the tiles don't make up the frame or the crop touches its border.
 std::optional<TileGeometry> computeTileGeometry(
     const ZelkFrameHeader& header, uint32_t scaleIndex, const FrameRectangle& crop);
 

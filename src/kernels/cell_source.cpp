@@ -1,4 +1,4 @@
-// A pixel takes the colour differences of the cells around it, in proportion to its own level and theirs.
+// Each pixel takes the colour differences of the cells around it, in proportion to its own level and theirs.
 
 #include "kernels/cell_source.h"
 
@@ -10,7 +10,7 @@
 namespace zelk {
 namespace {
 
-// Layout variant 1 at its smallest scale: planes 1 and 2 have as many rows as plane 0.
+// True for layout variant 1 at its smallest scale, where planes 1 and 2 have as many rows as plane 0.
 bool hasFullRows(const OutputKernelParams& params, bool fullResolution)
 {
     return !fullResolution && params.colourSubsampleY == 1;
@@ -49,7 +49,7 @@ const int16_t* colourRow(const DecodedPlanes& planes, int plane, int row)
     return (plane == 0 ? planes.plane1 : planes.plane2) + ptrdiff_t(row) * (planes.stride / 2);
 }
 
-// The whole cells along one direction of a plane 0 of this size, counted from the crop's first.
+// Returns the whole cells along one direction of a plane 0 of this size, counted from the crop's first cell.
 Places wholeCells(int size, uint32_t origin, uint32_t chromaOrigin)
 {
     const int first = int(origin), chromaFirst = int(chromaOrigin);
@@ -89,7 +89,7 @@ const CellSource::SampleRow& CellSource::sampleRow(int row)
     });
 }
 
-// Each plane is always asked for from the same column on.
+// Rows are kept by their number alone, so always ask for a plane from the same column on.
 const HalfRow& CellSource::differenceRow(int plane, int row, int column)
 {
     return differenceRows[plane].get(row, [&](HalfRow& differences) {
@@ -122,8 +122,8 @@ const CellSource::CellRow& CellSource::cellRow(int row)
     });
 }
 
-// At full scale a difference of plane 1 belongs to the first sample of its cell and one of plane 2 to the last. Other
-// samples take theirs from the nearest two or four.
+// At full scale, a difference of plane 1 belongs to the first sample of its cell and a difference of plane 2 to the
+// last. The other samples take theirs from the nearest two or four.
 void CellSource::loadFullScale(int row, PixelStrip& pixels)
 {
     const int x = int(params.planeRect.x), y = int(params.planeRect.y);
@@ -134,7 +134,7 @@ void CellSource::loadFullScale(int row, PixelStrip& pixels)
     const auto& [upperOdd, upperEven] = sampleRow(row - 1).levels.columns;
     const auto& [ownOdd, ownEven] = sampleRow(row).levels.columns;
     const auto& [lowerOdd, lowerEven] = sampleRow(row + 1).levels.columns;
-    // Those of plane 2 begin one cell above and before.
+    // For plane 2 we begin one cell further up and left.
     const auto sites = [&](int plane, int below) -> const HalfRow& {
         return differenceRow(
             plane, std::clamp(chromaRow - plane + below, 0, planes.rows / 2 - 1), chromaColumn - plane);
@@ -165,7 +165,7 @@ void CellSource::loadFullScale(int row, PixelStrip& pixels)
     }
 }
 
-// At reduced scale a pixel stands near the corner where four cells meet and takes a weighted share of each.
+// At reduced scale, a pixel lies near the corner where four cells meet and takes a weighted share of each.
 void CellSource::loadReducedScale(int row, PixelStrip& pixels)
 {
     const int fromCrop = row - 1 - int(params.planeRect.y), lowerRow = fromCrop & 1;
@@ -189,7 +189,7 @@ void CellSource::loadReducedScale(int row, PixelStrip& pixels)
     }
 }
 
-// A sample for every two pixels of a row.
+// Here each colour sample belongs to two pixels of its row.
 void CellSource::loadFullRows(int row, PixelStrip& pixels)
 {
     const SplitRow& levels = sampleRow(row).levels;

@@ -1,5 +1,5 @@
-// Pixels of the cell layouts, where planes 1 and 2 have a colour difference for each cell of two by two samples of
-// plane 0. All three values have passed the input curve.
+// Gives the pixels of the cell layouts, where planes 1 and 2 have one colour difference for each cell of two by two
+// samples of plane 0. All three values have passed the input curve.
 
 #pragma once
 
@@ -15,11 +15,12 @@ public:
     void load(int row, PixelStrip& pixels);
 
 private:
-    // A row of plane 0 from one column before the strip on. Levels are counted from black and never quite 0.
+    // A row of plane 0, beginning one column before the strip. Levels are counted from black and never fall below a
+    // floor, since we divide by them.
     struct SampleRow {
         SplitRow brightness, levels;
     };
-    // A row of cells: for each of planes 1 and 2 their differences, and the level at the place of those.
+    // A row of cells: the differences of planes 1 and 2, and the level of plane 0 where each difference belongs.
     struct alignas(32) CellRow {
         HalfRow differences[2], levels[2];
     };

@@ -1,4 +1,4 @@
-// The camera's input curve, from decoded samples to linear values on 16 bits.
+// The camera's input curve turns decoded samples into linear values on 16 bits.
 
 #pragma once
 

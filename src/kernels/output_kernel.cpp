@@ -1,4 +1,4 @@
-// The output kernels. They are all one function: an entry of the tables only names the layout, options and format.
+// All output kernels are one function. An entry of the tables only names the layout, options and format.
 
 #include "kernels/output_kernel.h"
 
@@ -43,7 +43,7 @@ struct Call {
 template <class Sample>
 constexpr bool isFloat = std::is_same_v<Sample, float>;
 
-// From the inputs of a strip to linear values of the output gamut.
+// Turns the inputs of a strip into linear values of the output gamut.
 void developLinear(const Variant& variant, const OutputKernelParams& params, PixelStrip& pixels)
 {
     const bool recover = variant.has(Flags::HighlightRecovery), compress = variant.has(Flags::GamutCompression);
@@ -64,7 +64,7 @@ void developLinear(const Variant& variant, const OutputKernelParams& params, Pix
         applyMatrix(params, highest, pixels, [](auto...) {});
 }
 
-// The output curve, what may follow it, and the picture.
+// Applies the output curve and the options that follow it, and writes the strip to the picture.
 template <class Sample>
 void finish(const Variant& variant, const Call& call, PixelStrip& pixels, const StripPlace& place)
 {
@@ -97,7 +97,7 @@ void finish(const Variant& variant, const Call& call, PixelStrip& pixels, const 
     }
 }
 
-// From the inputs of a strip's row to its place in the picture. Pixels beyond the planes repeat the last one inside.
+// Takes a row of a strip from its inputs to the picture. Pixels beyond the planes repeat the last one inside.
 void develop(const Variant& variant, const Call& call, PixelStrip& pixels, int inside, const StripPlace& place)
 {
     if (inside < place.count)
@@ -107,7 +107,7 @@ void develop(const Variant& variant, const Call& call, PixelStrip& pixels, int i
     (bytes == 1 ? finish<uint8_t> : bytes == 2 ? finish<uint16_t> : finish<float>)(variant, call, pixels, place);
 }
 
-// The band's rows of the strip that begins at a column of the picture; returns its width.
+// Converts the band's rows of the strip that begins at this column of the picture. Returns the width of the strip.
 uint32_t convertStrip(const Variant& variant, const Call& call, uint32_t outputColumn)
 {
     const OutputKernelParams& params = *call.params;

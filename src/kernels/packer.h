@@ -12,16 +12,15 @@
 
 namespace zelk {
 
-// Where a strip goes in the picture.
 struct StripPlace {
     std::byte* picture;
     size_t planeSize; // in pixels
-    size_t pixel;     // the strip's first, counted from the start of the picture
+    size_t pixel;     // the strip's first pixel, counted from the start of the picture
     int count;
 };
 
-// Asks for the memory of a strip that is about to be worked on. Without it the stores wait for each line. Always
-// inline, since the compiler drops calls of a function that only does this.
+// Prefetches the memory that a strip will be written to. Otherwise the stores wait for each cache line. It is always
+// inlined, because the compiler drops calls to a function that only prefetches.
 [[gnu::always_inline]] inline void prefetch(const OutputFormat& format, const StripPlace& place)
 {
     const size_t pixelSize = format.samples * format.sampleBytes;
@@ -70,7 +69,7 @@ void packPlanes(const StripPlace& place, const Channels channels)
     }
 }
 
-// `channels` gives the sample of a channel, red, green and blue, and a pixel of the strip.
+// `channels(c, i)` gives channel c of the strip's pixel i. The channels are red, green and blue.
 template <class Sample, class Channels>
 void pack(const OutputFormat& format, const StripPlace& place, const Channels& channels)
 {

@@ -1,5 +1,3 @@
-// Fills the parameter block of the output kernels.
-
 #include "kernels/params.h"
 
 #include "colour/processing_parameters.h"
@@ -18,7 +16,7 @@ std::array<float, 6> firstColumns(const Matrix3& matrix)
     return {matrix[0], matrix[1], matrix[3], matrix[4], matrix[6], matrix[7]};
 }
 
-// Four weights of a two by two group: lower left, lower right, upper right, upper left.
+// Sets the four weights of a two by two group: lower left, lower right, upper right, upper left.
 void setGroup(float* weights, double left, double upper)
 {
     const double right = 1 - left, lower = 1 - upper;
@@ -26,8 +24,9 @@ void setGroup(float* weights, double left, double upper)
     std::copy(std::begin(group), std::end(group), weights);
 }
 
-// A colour sample stands dx samples left of and dy samples above the middle of its cell. For each pixel of a quad the
-// weights of the four cells around it; then those of a cell's four samples at the colour sample's place.
+// A colour sample lies dx samples left of and dy samples above the middle of its cell. The first four groups hold, for
+// each pixel of a quad, the weights of the four cells around it. The last group holds the weights of a cell's four
+// samples at the place of the colour sample.
 CellWeightSet cellWeights(double dx, double dy)
 {
     CellWeightSet weights;
@@ -51,7 +50,7 @@ void setCellWeights(OutputKernelParams& params, uint32_t layoutVariant, uint32_t
 void setHighlightRecovery(OutputKernelParams& params, const ProcessingParameters& processing)
 {
     const float clip = float(int32_t(processing.clipLevel));
-    constexpr float start = 0.9f, length = 1 - start; // of the ramp up to the clip level, as shares of it
+    constexpr float start = 0.9f, length = 1 - start; // of the ramp up to the clip level, as fractions of that level
     params.highlightScale = 1 / length / clip;
     params.highlightOffset = (clip * -start) / (clip * length);
     const auto& gains = processing.whiteBalanceGains;

@@ -44,10 +44,11 @@ struct HighlightPass {
     float partnerRatio;
 };
 
-// For one colour plane of the cell layouts at reduced scale: five groups of four weights, as params.cpp makes them.
+// The weights for one colour plane of the cell layouts at reduced scale. cellWeights() in params.cpp describes the five
+// groups of four.
 using CellWeightSet = std::array<float, 20>;
 
-// All that kernels and plane reconstruction read of a frame's processing parameters and geometry. Libraries with
+// Everything that kernels and plane reconstruction read of a frame's processing parameters and geometry. Libraries with
 // kernels for other instruction sets receive this block too, so its layout is fixed. The built-in kernels don't read
 // inputBias, lutShift and colourSubsampleX.
 struct OutputKernelParams {
@@ -66,7 +67,7 @@ struct OutputKernelParams {
     float lutScale;
     float inputLevel0;                 // black before the gains
     float inputLevel1;                 // black after them
-    std::array<float, 6> colourMatrix; // two columns; each row sums to 1
+    std::array<float, 6> colourMatrix; // the first two columns; the third follows, since each row sums to 1
     std::array<float, 6> compressionMatrix;
     std::array<float, 3> channelOffset;
     std::array<float, 3> channelGain;
@@ -96,7 +97,7 @@ static_assert(offsetof(OutputKernelParams, planeRect) == 132 && offsetof(OutputK
               offsetof(OutputKernelParams, gamutParams) == 372 && offsetof(OutputKernelParams, outputLut) == 428 &&
               sizeof(OutputKernelParams) == 131500);
 
-// What the parameter block needs to know of a frame beside its processing parameters.
+// What the parameter block depends on besides the processing parameters.
 struct OutputRequest {
     uint32_t layoutVariant;
     uint32_t scaleIndex;
@@ -114,13 +115,13 @@ void fillOutputKernelParams(
 struct OutputFormat {
     ZelkResourceFormat code;
     int sampleBytes; // 1 and 2 are integers, 4 is a float
-    int samples;     // in a pixel; 1: each channel has a plane of its own
+    int samples;     // in a pixel; with 1, each channel has a plane of its own
     bool blueFirst = false;
 
     constexpr uint32_t pixelBytes() const { return uint32_t(sampleBytes * (samples == 1 ? 3 : samples)); }
 };
 
-// In the order of the columns of the kernel tables.
+// The columns of the kernel tables have the same order.
 inline constexpr std::array<OutputFormat, 9> outputFormats{{
     {ZelkResourceFormatRgba8, 1, 4},
     {ZelkResourceFormatBgra8, 1, 4, true},
@@ -133,7 +134,7 @@ inline constexpr std::array<OutputFormat, 9> outputFormats{{
     {ZelkResourceFormatBgraFloat, 4, 4, true},
 }};
 
-// Null for an unknown code.
+// Returns null for an unknown code.
 const OutputFormat* findOutputFormat(ZelkResourceFormat code);
 
 } // namespace zelk

@@ -1,5 +1,3 @@
-// The whole-plane steps behind the instruction-set services.
-
 #include "kernels/plane_operations.h"
 
 #include "kernels/input_curve.h"
@@ -10,6 +8,7 @@
 #include <cmath>
 
 namespace zelk {
+
 void reconstructPlanes(const OutputKernelParams& params, const int32_t rectangle[4], uint32_t phase, uint32_t width,
     const int16_t* plane0, const int16_t* plane1, const int16_t* plane2, int16_t* output0, int16_t* output1,
     int16_t* output2)
@@ -80,7 +79,8 @@ uint16_t* blockBoundaryFilter(uint16_t* plane, uint32_t firstRow, uint32_t endRo
                 const uint32_t before = *(samples - stride), after = *samples;
                 const uint16_t above = neighbour * (*(samples - 2 * size_t(stride)) + after) + centre * before;
                 const uint16_t below = neighbour * (before + samples[stride]) + centre * after;
-                // Only the middle four of eight samples are scaled back. The frame job never calls this.
+                // Only the middle four of eight samples are divided by 16 again. This operation is defined that way;
+                // the frame job doesn't use it.
                 const bool scaled = i % 8 >= 2 && i % 8 < 6;
                 *(samples - stride) = scaled ? above >> 4 : above;
                 *samples = scaled ? below >> 4 : below;

@@ -1,5 +1,5 @@
-// Colours between sites. They are defined in 16-bit integers that wrap and saturate; for ordinary values floats give
-// the same with half the work.
+// The colours between sites are defined in 16-bit integers that wrap and saturate. For ordinary values, floats give the
+// same results with half the work.
 
 #include "kernels/rebuilt_source.h"
 
@@ -12,11 +12,11 @@
 namespace zelk {
 namespace {
 
-// Where plane 1 has its sites in each phase; those of plane 2 stand opposite.
+// The sites of plane 1 in each phase. Those of plane 2 lie diagonally opposite.
 constexpr int phaseRows[]{1, 0, 1, 0}, phaseColumns[]{0, 1, 1, 0};
 
-// An estimate of nine bits, from the nine highest of the divisor, and one step of refinement. It differs from a
-// division in the last places, which decides how some samples are rounded.
+// Estimates the reciprocal to nine bits and refines it once. The last places differ from those of a division, and they
+// decide how some samples are rounded, so don't replace it by one.
 float reciprocal(float divisor)
 {
     constexpr int nineBits = -1 << 15, tenthBit = 1 << 14;
@@ -25,7 +25,7 @@ float reciprocal(float divisor)
     return std::fma(-estimate, divisor, 2.0f) * estimate;
 }
 
-// For each pair of columns, a site and the guide there.
+// A site and the guide there, for each pair of columns.
 struct Site {
     const float* colour;
     const float* guide;
@@ -35,7 +35,7 @@ struct SixteenBits {
     static int wrap(int value) { return int16_t(value); }
     static int saturate(int value) { return std::clamp(value, -32768, 32767); }
 
-    // Four times the colour at the place where the guide stands between its values at two sites.
+    // Returns four times the colour between two sites, at the place where the guide lies between its values there.
     float between(const Site& first, const Site& second, const float* centre, int i) const
     {
         const int guide0 = wrap(int(first.guide[i])), guide1 = wrap(int(second.guide[i]));
@@ -74,11 +74,11 @@ struct Ordinary {
     float floor; // at least 1
 };
 
-// What the colours of one plane in a row of the strip are made from.
+// What we need to rebuild the colours of one plane in a row of the strip.
 struct Neighbourhood {
     const SplitRow &above, &own, &below;
     const float *upperSites, *lowerSites;
-    bool hasSites; // the row itself; then upper and lower ones are the same
+    bool hasSites; // the row itself has sites; upperSites and lowerSites are then the same
     int siteColumn;
 };
 
@@ -122,7 +122,7 @@ RebuiltSource::RebuiltSource(const DecodedPlanes& planes, uint32_t sitePhase, fl
 {
 }
 
-// Past the borders the guide is mirrored, as the sites are.
+// Past the borders we mirror the guide. The colours are mirrored too, since siteRow repeats the nearest row of sites.
 const RebuiltSource::GuideRow& RebuiltSource::guideRow(int row)
 {
     const int inside = row < 0 ? 1 : row >= planes.rows ? row - 2 : row;
@@ -130,7 +130,7 @@ const RebuiltSource::GuideRow& RebuiltSource::guideRow(int row)
         uint16_t spare[2 * stripPairsAndMargin];
         const uint16_t* const samples =
             readPlaces(planes.plane0 + ptrdiff_t(inside) * planes.stride, start - 1, {0, planes.stride - 1}, spare);
-        // Where these two apply, the samples lie in `spare`.
+        // In these two cases readPlaces has copied the samples to `spare`.
         if (start == 0) spare[0] = spare[2];
         if (const int end = planes.stride - start + 1; end < stripLength + 2) spare[end] = spare[end - 2];
         split(samples, guide, [](float sample) { return sample; });

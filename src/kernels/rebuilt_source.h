@@ -1,5 +1,5 @@
-// Pixels of the three-plane layout at full scale, where planes 1 and 2 have a site in every two by two samples of plane
-// 0. Between sites the colour follows plane 0, the guide, so that edges stay sharp.
+// Gives the pixels of the three-plane layout at full scale, where planes 1 and 2 have one site in every two by two
+// samples of plane 0. Between the sites the colour follows plane 0, the guide, so that edges stay sharp.
 
 #pragma once
 
@@ -20,8 +20,8 @@ private:
         const int16_t* samples;
         int siteRow, siteColumn; // in a two by two group
     };
-    // Rows begin one place before the strip. They are ordinary when no sum or difference of their values passes 16
-    // bits, as in all frames that a camera writes.
+    // Rows begin one place before the strip. A row is ordinary when no sum or difference of its values needs more than
+    // 16 bits. That holds for every frame that a camera writes.
     struct GuideRow : SplitRow {
         bool isOrdinary;
     };

@@ -1,5 +1,3 @@
-// The reconstruction of whole planes, strip by strip from the sources that output kernels use.
-
 #include "kernels/reconstruction.h"
 
 #include "kernels/bounds.h"
@@ -21,7 +19,7 @@ void storeWhole(const float* values, int count, bool truncate, Sample* samples)
         samples[i] = Sample(int(range.limitToNumber(truncate ? values[i] : std::nearbyint(values[i]))));
 }
 
-// The picture's part of these rows. `sourceAt` gives the source of the strip that begins at a column.
+// Reconstructs the picture's part of these rows. `sourceAt` returns the source of the strip that begins at a column.
 template <class SourceAt>
 void reconstruct(const ReconstructedPlanes& output, const DecodedPlanes& input, const OutputKernelParams& params,
     uint32_t firstRow, uint32_t rowCount, bool truncateTopRow, SourceAt sourceAt)
@@ -43,7 +41,7 @@ void reconstruct(const ReconstructedPlanes& output, const DecodedPlanes& input, 
     }
 }
 
-// The first row of a reduced picture is cut to whole numbers where all others are rounded.
+// At reduced scale the picture's first row is truncated to whole numbers, while all others are rounded.
 void reconstructCells(const ReconstructedPlanes& output, const DecodedPlanes& input, const OutputKernelParams& params,
     bool fullResolution, uint32_t firstRow, uint32_t rowCount)
 {

@@ -1,5 +1,5 @@
-// Rebuilds planes at the full size of plane 0 for pictures whose rows are resampled, which needs every row's
-// neighbours.
+// Rebuilds planes 1 and 2 at the full size of plane 0, for pictures whose rows are resampled. Resampling needs the
+// neighbours of every row.
 
 #pragma once
 
@@ -8,7 +8,7 @@
 
 namespace zelk {
 
-// Planes of the size of plane 0, each with its stride.
+// All three have the size and the stride of plane 0.
 struct ReconstructedPlanes {
     uint16_t* plane0; // not written for the three-plane layout, whose plane 0 serves as it is
     int16_t* plane1;

@@ -1,5 +1,3 @@
-// Samples as they are, and the filters that squeeze groups of rows.
-
 #include "kernels/sample_source.h"
 
 #include "kernels/bounds.h"
@@ -16,7 +14,8 @@ void loadSamples(const Sample* plane, int stride, int row, int column, float* va
     std::copy_n(readPlaces(plane + ptrdiff_t(row) * stride, column, {0, stride - 1}, spare), stripLength, values);
 }
 
-// An output row of a group: plane rows from `first` on, counted from the group's first, with weights in 1 / 100,000.
+// One output row of a group. `first` is its first plane row, counted from the start of the group. The weights are in 1
+// / 100,000.
 struct SqueezedRow {
     int first;
     std::array<int, 8> weights;
@@ -36,7 +35,8 @@ constexpr std::array<std::array<SqueezedRow, 5>, 5> squeezedRows{{
 template <class Sample>
 void squeeze(const Sample* const (&rows)[8], const SqueezedRow& squeezed, int column, Places columns, float* values)
 {
-    std::fill_n(values, stripLength, -0.0f); // adding a product to it only rounds the product
+    // Adding the first product to -0 changes nothing, not even the sign of a zero.
+    std::fill_n(values, stripLength, -0.0f);
     for (size_t i = 0; i < squeezed.weights.size(); ++i) {
         if (squeezed.weights[i] == 0) continue;
         Sample spare[stripLength];

@@ -1,4 +1,4 @@
-// Pixels from three planes of the same size: their samples, or rows resampled for an anamorphic mode.
+// Gives pixels from three planes of the same size, either their samples or rows resampled for an anamorphic mode.
 
 #pragma once
 
@@ -7,8 +7,8 @@
 
 namespace zelk {
 
-// Like every source it gives rows of the strip that begins at a column inside plane 0. Pixels past the end of the row
-// mean nothing.
+// Like every source, it gives the rows of the strip that begins at a column inside plane 0. Ignore pixels past the end
+// of the row.
 struct SampleSource {
     int width() const { return stripLength; }
     void load(int row, PixelStrip& pixels) const;
@@ -19,7 +19,7 @@ struct SampleSource {
 
 struct SqueezedSource {
     int width() const { return stripLength; }
-    void load(int outputRow, PixelStrip& pixels) const; // counted from the rectangle's first
+    void load(int outputRow, PixelStrip& pixels) const; // outputRow counts from the top of the rectangle
 
     const DecodedPlanes& planes;
     const OutputRect& rect;

@@ -1,6 +1,6 @@
-// What happens to a strip of pixels between the planes and the finished values: channels, highlight recovery, gains,
-// colour matrix, gamut compression, output curve, saturation and 3D LUT. Each stage is a plain loop over the strip.
-// Channels 0, 1 and 2 are red, green and blue.
+// The stages that turn a strip of pixels into finished values: channels, highlight recovery, gains, colour matrix,
+// gamut compression, output curve, saturation and 3D LUT. Each stage is a plain loop over the strip. Channels 0, 1 and
+// 2 are red, green and blue.
 
 #pragma once
 
@@ -12,14 +12,14 @@
 
 namespace zelk {
 
-// From (R + 2G + B) / 4, (B - G) / 2 and (R - G) / 2 in camera codes.
+// Takes (R + 2G + B) / 4, (B - G) / 2 and (R - G) / 2 in camera codes.
 inline void rebuildThreePlaneChannels(const OutputKernelParams& params, PixelStrip& pixels)
 {
     const InputCurve curve(params);
     const Range codes(0, 4095);
     auto& [red, green, blue] = pixels.values;
     for (int i = 0; i < stripLength; ++i) {
-        // All of these are exact, so fusing changes nothing.
+        // These results are exact, so fusing changes nothing.
         const float p0 = red[i], p1 = green[i], p2 = blue[i];
         const float ownGreen = std::fma(-0.5f, p1 + p2, p0);
         red[i] = curve(codes.limit(std::fma(2.0f, p2, ownGreen)));
@@ -28,7 +28,7 @@ inline void rebuildThreePlaneChannels(const OutputKernelParams& params, PixelStr
     }
 }
 
-// Draws the colour differences near black towards those of grey.
+// Moves the colour differences near black towards those of grey.
 inline void rollOffChroma(const OutputKernelParams& params, PixelStrip& pixels)
 {
     const float black = params.inputLevel0;
@@ -44,7 +44,7 @@ inline void rollOffChroma(const OutputKernelParams& params, PixelStrip& pixels)
     }
 }
 
-// From (R + G + B) / 3, (B - G) / 2 and (R - G) / 2 in linear values.
+// Takes (R + G + B) / 3, (B - G) / 2 and (R - G) / 2 in linear values.
 template <bool fusedRed>
 void rebuildCellChannels(PixelStrip& pixels)
 {
@@ -60,7 +60,7 @@ void rebuildCellChannels(PixelStrip& pixels)
     }
 }
 
-// Lifts clipped channels to what the others make likely.
+// Lifts clipped channels to the level that the others make likely.
 inline void recoverHighlights(const OutputKernelParams& params, PixelStrip& pixels)
 {
     const float scale = params.highlightScale, offset = params.highlightOffset;
@@ -81,8 +81,8 @@ inline void recoverHighlights(const OutputKernelParams& params, PixelStrip& pixe
     }
 }
 
-// Gains and colour matrix. Rows of a matrix sum to 1, so it works on blue and on how far red and green lie above it:
-// `keep` hears of these three.
+// Applies the gains and the colour matrix. Each row of a matrix sums to 1, so we only need blue and how far red and
+// green lie above it. `keep` receives these three values of each pixel.
 template <class Keep>
 void applyMatrix(const OutputKernelParams& params, float highest, PixelStrip& pixels, Keep keep)
 {
@@ -99,8 +99,8 @@ void applyMatrix(const OutputKernelParams& params, float highest, PixelStrip& pi
     }
 }
 
-// The same, and for strong colours a share of the less saturated matrix. In one loop the two divisions would keep the
-// processor waiting.
+// Does the same and then mixes in the less saturated matrix for strong colours. The two divisions are in separate
+// loops, because in one loop the processor would wait for them.
 inline void applyCompressingMatrix(const OutputKernelParams& params, float highest, PixelStrip& pixels)
 {
     float reds[stripLength], greens[stripLength], blues[stripLength], strengths[stripLength], shares[stripLength];
@@ -143,7 +143,7 @@ const Entry* outputCurve(const OutputKernelParams& params)
 
 using Entries = int[3][stripLength];
 
-// The entry of the output curve that each value falls on. Values that are no number fall on the first.
+// Finds the entry of the output curve for each value. NaN gives the first entry.
 inline void findEntries(const OutputKernelParams& params, const PixelStrip& pixels, Entries& entries)
 {
     const float scale = params.lutScale;
@@ -160,7 +160,7 @@ inline void lookUpCurve(const OutputKernelParams& params, PixelStrip& pixels)
         for (int i = 0; i < stripLength; ++i) pixels.values[c][i] = outputCurve<float>(params)[entries[c][i]];
 }
 
-// The output curve between two entries.
+// Applies the output curve and interpolates between its entries.
 inline void interpolateCurve(const OutputKernelParams& params, PixelStrip& pixels)
 {
     const float* const curve = outputCurve<float>(params);
@@ -182,7 +182,7 @@ inline void interpolateCurve(const OutputKernelParams& params, PixelStrip& pixel
 // Stretches the 876 levels of video range to all 1024.
 constexpr float videoToFullRange = 1024.0f / 876;
 
-// Saturation, and from video range to full range: `range` is videoToFullRange times the value of white.
+// Changes the saturation and stretches video range to full range. `range` is videoToFullRange times the value of white.
 inline void saturate(float factor, float range, PixelStrip& pixels)
 {
     auto& [red, green, blue] = pixels.values;
@@ -194,8 +194,8 @@ inline void saturate(float factor, float range, PixelStrip& pixels)
     }
 }
 
-// Tetrahedral interpolation in a cube of size x size x size colours, red slowest: from the colour below the pixel's
-// own one step along each axis, the axis with the largest fraction first.
+// Interpolates in a cube of size x size x size colours, in which red varies slowest. It starts at the colour below the
+// pixel's own and takes one step along each axis, beginning with the axis that has the largest fraction.
 inline void apply3DLut(const float* lut, int size, PixelStrip& pixels)
 {
     const float scale = float(size) - 1;
@@ -210,7 +210,7 @@ inline void apply3DLut(const float* lut, int size, PixelStrip& pixels)
         const int wholeRed = whole(reds[i]), wholeGreen = whole(greens[i]), wholeBlue = whole(blues[i]);
         const float r = fraction(reds[i]), g = fraction(greens[i]), b = fraction(blues[i]);
 
-        // Equal fractions matter only beside infinite colours, whose weight may be 0.
+        // The order of equal fractions matters only next to infinite colours, where a weight of 0 gives NaN.
         const bool greenFirst = (g >= b) & ((g > r) | (b >= r)), blueFirst = (b > r) & (b > g);
         const bool redLast = (b >= r) & (g >= r), blueLast = (r > b) & (g > b);
         const float largest = greenFirst ? g : blueFirst ? b : r, smallest = redLast ? r : blueLast ? b : g;
@@ -227,7 +227,8 @@ inline void apply3DLut(const float* lut, int size, PixelStrip& pixels)
         weights[2][i] = middle - smallest;
         weights[3][i] = smallest;
     }
-    // A colour is read with the float after it, to fill a vector. The last has none, and can only be a last corner.
+    // Each colour is read together with the float after it, to fill a vector. Nothing follows the last colour of the
+    // cube, so we read a copy of it. Only a pixel's last corner can lie there.
     float lastColour[4]{}, colours[stripLength][4];
     const int lastPlace = (size - 1) * (redStep + greenStep + blueStep);
     std::copy_n(lut + lastPlace, 3, lastColour);

@@ -1,5 +1,5 @@
-// Planes are worked on in strips, each from top to bottom, so that what several rows need is computed once and stays in
-// the first cache. Loops run over a strip's whole width, which makes vector code without a remainder; only readPlaces
+// We work on planes in strips, each from top to bottom. What several rows need is then computed once and stays in the
+// first cache. Loops run over the whole width of a strip, which makes vector code without a remainder. Only readPlaces
 // knows where a plane ends.
 
 #pragma once
@@ -11,7 +11,7 @@
 #include <cstring>
 #include <limits>
 
-// Before a loop in which no round reads what another one writes.
+// Put this before a loop in which no round reads what another one writes.
 #ifdef __clang__
 #define ZELK_INDEPENDENT_ROUNDS _Pragma("clang loop vectorize(assume_safety)")
 #else
@@ -22,15 +22,15 @@ namespace zelk {
 
 constexpr int stripLength = 128;
 constexpr int stripPairs = stripLength / 2;
-constexpr int stripPairsAndMargin = stripPairs + 8; // a whole vector more, for neighbours beside the strip
+constexpr int stripPairsAndMargin = stripPairs + 8; // one more vector, for the neighbours beside the strip
 constexpr int cacheLine = 64;
 
-// A row of a strip: brightness and two colour differences of each pixel, later red, green and blue.
+// One row of a strip: first brightness and two colour differences of each pixel, later red, green and blue.
 struct alignas(cacheLine) PixelStrip {
     float values[3][stripLength];
 };
 
-// A frame's planes as the tile decoders leave them.
+// The planes of a frame as the tile decoders leave them.
 struct DecodedPlanes {
     const uint16_t* plane0;
     const int16_t* plane1;
@@ -39,15 +39,15 @@ struct DecodedPlanes {
     int rows;   // of plane 0
 };
 
-// Rows, columns or cells of a plane that may be read. What lies outside repeats the nearest one.
+// The rows, columns or cells of a plane that may be read. Places outside repeat the nearest one inside.
 struct Places {
     int first;
     int last;
     int nearest(int place) const { return std::clamp(place, first, last); }
 };
 
-// As many samples as `spare` holds, from a place of a row on; a place has `size` samples. They lie in the row itself
-// or, near its ends, in `spare`.
+// Reads as many samples as `spare` holds, beginning at a place of a row. A place has `size` samples. The result points
+// into the row itself or, near the row's ends, to a copy in `spare`.
 template <int size = 1, class Sample, int samples>
 const Sample* readPlaces(const Sample* row, int place, Places places, Sample (&spare)[samples])
 {
@@ -56,7 +56,7 @@ const Sample* readPlaces(const Sample* row, int place, Places places, Sample (&s
         for (int i = 0; i < count; ++i) std::copy_n(row + places.nearest(place + i) * size, size, spare + i * size);
         return spare;
     }
-    // The processor doesn't foresee that the next strip goes on from here.
+    // Prefetch where the next strip continues, since the processor doesn't foresee that.
     const Sample* const next = row + std::min(place + count, places.last + 1 - count) * size;
     for (int i = 0; i < samples; i += cacheLine / sizeof(Sample)) __builtin_prefetch(next + i);
     return row + place * size;
@@ -64,11 +64,11 @@ const Sample* readPlaces(const Sample* row, int place, Places places, Sample (&s
 
 using HalfRow = std::array<float, stripPairsAndMargin>;
 
-// Values of a row from some column on, apart for every second column.
+// Values of a row from some column on. The columns of each pair are stored apart.
 struct alignas(32) SplitRow {
     HalfRow columns[2];
 
-    // The value at a column and those at every second one after it.
+    // Points to the value at this column. The values of every second column follow it.
     const float* from(int column) const { return columns[column & 1].data() + column / 2; }
 };
 
@@ -76,7 +76,7 @@ template <class Convert>
 void split(const uint16_t* __restrict samples, SplitRow& __restrict row, Convert convert)
 {
     for (int i = 0; i < stripPairsAndMargin; ++i) {
-        uint32_t pair; // taken apart without moving values between the lanes of a vector
+        uint32_t pair; // splitting 32-bit pairs moves no values between the lanes of a vector
         std::memcpy(&pair, samples + 2 * i, sizeof pair);
         row.columns[0][i] = convert(float(int(pair & 0xFFFF)));
         row.columns[1][i] = convert(float(int(pair >> 16)));
@@ -91,7 +91,7 @@ inline void join(const float* even, const float* odd, float* __restrict row)
     }
 }
 
-// What has been computed of the latest rows. Of any four neighbouring rows none pushes another out.
+// Keeps what was computed for the latest rows. Any four neighbouring rows fit at once.
 template <class Row>
 class RecentRows {
 public:
@@ -111,7 +111,8 @@ private:
     std::array<int, 4> numbers;
 };
 
-// Sources that compute pairs of columns give a pixel less when their strip begins with the second of a pair.
+// Some sources compute pairs of columns. If their strip begins with the second column of a pair, they give one pixel
+// less.
 struct PairedStrip {
     PairedStrip(int column, int firstOfAPair) : lead((column - firstOfAPair) & 1), start(column - lead) {}
 

@@ -9,26 +9,27 @@
 
 namespace zelk {
 
-// How the blocks of one plane are coded, as a decoder at some scale sees it. A coefficient's place in coding order, its
-// index, also decides which partition the next symbol comes from.
+// How the blocks of one plane are coded, as far as a decoder at one scale reads them. The index of a coefficient is its
+// place in coding order. It also decides which partition holds the next symbol.
 struct BlockCoding {
     static constexpr uint32_t maxCoefficients = 144;
 
-    uint32_t last = 0;                                 // index of the last coefficient that is read
-    uint32_t partitions = 1;                           // that hold symbols up to there
-    std::array<uint32_t, 4> partitionEnds{};           // the last index of each
-    bool endsByCodeOnly = false;                       // and indices wrap around, which only damaged data shows
-    std::array<uint16_t, maxCoefficients> positions{}; // in a coefficient pair, for the first block
+    uint32_t last = 0;                       // index of the last coefficient that is read
+    uint32_t partitions = 1;                 // partitions that hold symbols up to there
+    std::array<uint32_t, 4> partitionEnds{}; // the last index of each
+    bool endsByCodeOnly = false;             // no index ends the block: in damaged data it wraps around
+    std::array<uint16_t, maxCoefficients>
+        positions{}; // where each level goes in a coefficient pair, for the first block
 };
 
-// Coding order, as positions rows x u + v for horizontal frequency u and vertical frequency v.
+// Coding order. An entry is rows x u + v, with horizontal frequency u and vertical frequency v.
 inline constexpr std::array<uint8_t, 64> zigZag64{0, 8, 1, 2, 9, 16, 24, 17, 10, 3, 4, 11, 18, 25, 32, 40, 33, 26, 19,
     12, 5, 6, 13, 20, 27, 34, 41, 48, 56, 49, 42, 35, 28, 21, 14, 7, 15, 22, 29, 36, 43, 50, 57, 58, 51, 44, 37, 30, 23,
     31, 38, 45, 52, 59, 60, 53, 46, 39, 47, 54, 61, 62, 55, 63};
 inline constexpr std::array<uint8_t, 32> zigZag32{0, 4, 8, 12, 1, 5, 2, 6, 9, 13, 16, 20, 24, 28, 17, 21, 10, 14, 3, 7,
     11, 15, 18, 22, 25, 29, 26, 30, 19, 23, 27, 31};
 
-// The cell layouts begin with the lowest frequencies of each smaller scale, so these two serve every block size.
+// The cell layouts code the frequencies of each smaller scale first, so these two orders serve every block size.
 inline constexpr std::array<uint8_t, 144> cellOrder144{0, 12, 1, 13, 2, 24, 36, 25, 14, 3, 15, 26, 37, 38, 27, 39, 4,
     48, 60, 49, 16, 5, 6, 17, 28, 50, 61, 72, 84, 73, 62, 51, 40, 29, 18, 7, 19, 30, 41, 52, 63, 74, 85, 86, 75, 64, 53,
     42, 31, 43, 54, 65, 76, 87, 88, 77, 66, 55, 67, 78, 89, 90, 79, 91, 8, 96, 108, 97, 20, 9, 10, 21, 32, 98, 109, 120,
@@ -39,7 +40,7 @@ inline constexpr std::array<uint8_t, 72> cellOrder72{0, 6, 12, 18, 1, 7, 13, 19,
     3, 9, 15, 21, 26, 32, 37, 43, 38, 44, 27, 33, 39, 45, 4, 10, 48, 54, 60, 66, 49, 55, 16, 22, 5, 11, 17, 23, 28, 34,
     50, 56, 61, 67, 62, 68, 51, 57, 40, 46, 29, 35, 41, 47, 52, 58, 63, 69, 64, 70, 53, 59, 65, 71};
 
-// Levels that are read but not kept go to the place behind the pair.
+// Levels that are read but not needed are written behind the pair.
 constexpr uint16_t dropped(BlockSize shape)
 {
     return uint16_t(pairSize(shape));
@@ -62,8 +63,10 @@ constexpr BlockCoding threePlaneCoding(uint32_t scaleIndex, bool half)
         placeLevels(coding, shapes.half, zigZag32, 4);
     else
         placeLevels(coding, shapes.full, zigZag64, 8);
-    if (scaleIndex == 3) { // needs the mean of the full-size plane and the first odd frequencies across of the others
-        for (uint32_t i = 0; i <= coding.last; ++i) // the DC is no level: only a run that wraps round reaches index 0
+    if (scaleIndex ==
+        3) { // we keep only the mean of the full-size plane and the first odd frequencies across of the others
+        for (uint32_t i = 0; i <= coding.last;
+             ++i) // the DC is no level, so only a damaged run that wraps around reaches index 0
             if (!half || (i != 0 && i != 1 && i != 3 && i != 11 && i != 13))
                 coding.positions[i] = dropped(half ? shapes.half : shapes.full);
     }
@@ -87,7 +90,8 @@ constexpr BlockCoding cellCoding(uint32_t layoutVariant, uint32_t scaleIndex, bo
     else
         placeLevels(coding, shape, cellOrder144, 12);
     if (layoutVariant == 3 && scaleIndex == 1 && !half) {
-        // A block of 12 x 6 read as 8 x 8: vertical frequencies 6 and 7 do not exist and come last.
+        // At this scale a block of 12 x 6 is read as 8 x 8. Its vertical frequencies 6 and 7 don't exist, so they come
+        // last.
         uint32_t i = 0;
         for (uint8_t position : cellOrder144)
             if (position / 12 < 8 && position % 12 < 6)
@@ -96,7 +100,8 @@ constexpr BlockCoding cellCoding(uint32_t layoutVariant, uint32_t scaleIndex, bo
             for (uint32_t u = 0; u < 8; ++u) coding.positions[i++] = uint16_t(pairPosition(shape, 0, u, v));
     }
 
-    // The first partition is read through even where only the DC is kept, or the next block would begin in this one.
+    // Read the first partition to its end even where only the DC is kept. Otherwise the next block would begin inside
+    // this one.
     for (; coding.last < coding.partitionEnds[0]; ++coding.last) coding.positions[coding.last + 1] = dropped(shape);
     for (uint32_t& end : coding.partitionEnds) end = std::min(end, coding.last);
     return coding;

@@ -1,5 +1,3 @@
-// The three-tap smoothing of block edges, with weights chosen for each segment of an edge.
-
 #include "decode/tiles/block_edges.h"
 
 #include <array>
@@ -12,8 +10,8 @@ struct Weights {
 };
 
 struct MacroblockWeights {
-    std::array<Weights, 4> top;          // for a quarter of the width each
-    std::array<Weights, 2> inner, right; // for the upper and the lower half
+    std::array<Weights, 4> top;          // weights for each quarter of the width
+    std::array<Weights, 2> inner, right; // weights for the upper and the lower half
 };
 
 MacroblockWeights weightsOf(const BlockEdgeFilterParams& plane, uint32_t row, uint32_t column)
@@ -34,7 +32,7 @@ MacroblockWeights weightsOf(const BlockEdgeFilterParams& plane, uint32_t row, ui
     return {{fixed, fixed, fixed, fixed}, {fixed, fixed}, {fixed, fixed}};
 }
 
-// The sums wrap at 16 bits here, and not across vertical edges: large weights can tell.
+// These sums wrap at 16 bits, those in smoothAcross don't. It makes a difference for large weights.
 template <uint32_t columns>
 void smoothTopEdge(uint16_t* samples, ptrdiff_t stride, const std::array<Weights, 4>& quarters)
 {

@@ -1,5 +1,5 @@
-// Smoothing of the edges between the blocks of plane 0. The filters inside a tile and along its border differ only in
-// the edges that they choose.
+// Smooths the edges between the blocks of plane 0. The filters inside a tile and along its border both use this; they
+// only choose different edges.
 
 #pragma once
 
@@ -17,10 +17,10 @@ struct BlockEdgeFilterParams {
     const uint8_t* weights;
 };
 
-// Along the top of the macroblocks [column, endColumn) of a row.
+// Smooths the top edges of the macroblocks [column, endColumn) of a row.
 void smoothTopEdges(const BlockEdgeFilterParams& plane, uint32_t row, uint32_t column, uint32_t endColumn);
 
-// Between the two blocks of each of these macroblocks, and between the macroblock and the next one.
+// Smooths the edge between the two blocks of each of these macroblocks, and the edge to the next macroblock.
 void smoothVerticalEdges(const BlockEdgeFilterParams& plane, uint32_t row, uint32_t column, uint32_t endColumn);
 
 } // namespace zelk

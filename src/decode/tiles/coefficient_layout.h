@@ -8,20 +8,21 @@
 
 namespace zelk {
 
-// A macroblock has two blocks of each shape: the halves of the full-size plane, and one of each half-size plane.
+// A macroblock has two blocks of each shape: the two halves of the full-size plane, and one block of each half-size
+// plane.
 struct BlockShapes {
     BlockSize full;
     BlockSize half;
 };
 
-// The frequencies that are left of a block at a scale. Layout variant 0 has no smaller blocks, but uses all of them.
+// The frequencies that are left of a block at a scale. Layout variant 0 uses all of them at every scale.
 constexpr BlockShapes blockShapes(uint32_t layoutVariant, uint32_t scaleIndex)
 {
     const ScaledBlock& block = MacroblockScaleTable[layoutVariant][layoutVariant ? scaleIndex : 0];
     return {{block.plane0.rows, block.plane0.columns / 2}, block.chroma};
 }
 
-// Two blocks of a shape lie together, so that a vector of eight lanes holds four vertical frequencies of both.
+// Both blocks of a shape are interleaved, so that a vector of eight lanes holds four vertical frequencies of each.
 constexpr int pairLanes = 8;
 
 constexpr size_t pairSize(BlockSize shape)

@@ -1,4 +1,4 @@
-// Reads the compressed blocks of a tile. Only the hot sources include this.
+// Reads the compressed blocks of a tile. Include it only in sources that src/CMakeLists.txt compiles as hot loops.
 
 #pragma once
 
@@ -10,8 +10,8 @@
 
 namespace zelk {
 
-// A big-endian bit stream. What lies past its end reads as ones, which are no code, so damaged data stops soon and
-// nothing outside is touched; the position tells afterwards whether it happened.
+// Reads a big-endian bit stream. Past the end it reads ones, which are no code, so it touches no memory outside and
+// damaged data soon stops the decoder. overran() tells afterwards whether that happened.
 class TileBitReader {
 public:
     TileBitReader() = default;
@@ -20,7 +20,7 @@ public:
         refill();
     }
 
-    // Makes 56 bits ready or more.
+    // Makes at least 56 bits ready.
     void refill()
     {
         cache |= (next + 8 <= end ? load(frame + next) : loadLast(frame, next, end)) >> bits;
@@ -40,7 +40,7 @@ public:
         return value;
     }
 
-    // A signed number of this size: those that begin with a zero are the negative ones.
+    // Reads a signed number of this size. Numbers that begin with a zero bit are negative.
     int32_t takeLevel(uint32_t size)
     {
         const int32_t negative = ~int32_t(int64_t(cache) >> 63);
@@ -73,30 +73,31 @@ private:
     }
 
     const uint8_t* frame = nullptr;
-    uint64_t next = 0; // bytes from here on are not in the cache, or not wholly
+    uint64_t next = 0; // the first byte that is not wholly in the cache
     uint64_t end = 0;
-    uint64_t cache = 0; // the next bit is the highest
-    uint64_t bits = 0;  // valid ones in the cache
+    uint64_t cache = 0; // the next bit is the highest one
+    uint64_t bits = 0;  // how many bits of the cache are valid
 };
 
-constexpr uint32_t blockEnd = 1 << 10;      // an index beyond every block
+constexpr uint32_t blockEnd = 1 << 10;      // beyond every index in a block
 constexpr uint32_t unknownCodeLength = 255; // bits that the reader skips for a code without a symbol
 
-// Reads symbols from one partition until the block ends or goes on in another one; returns the last index.
+// Reads symbols from one partition until the block ends or continues in another partition. Returns the last index.
 template <const BlockCoding& coding>
 [[gnu::always_inline]] inline uint32_t readCoefficients(
     TileBitReader& reader, uint32_t index, uint32_t partitionEnd, int16_t* levels)
 {
     for (;;) {
         reader.refill();
-        constexpr int windows = 4; // as many as a refill surely holds
+        constexpr int windows = 4; // a refill holds at least this many
         int window = 0;
         SymbolPair pair;
         for (; window < windows; ++window) {
             pair = symbolPairs[reader.peek(pairWindow)];
             const uint32_t second = index + pair.advance(), first = second - pair.secondAdvance();
             if (second > partitionEnd) break;
-            levels[coding.positions[second]] = pair.secondLevel(); // overwritten at once when there is no second
+            levels[coding.positions[second]] =
+                pair.secondLevel(); // without a second level, the next line overwrites this
             levels[coding.positions[first]] = pair.level();
             reader.skip(pair.length());
             index = second;
@@ -104,7 +105,7 @@ template <const BlockCoding& coding>
         if (window == windows) continue;
 
         int32_t level;
-        if (pair.isResolved()) { // but the second coefficient lies in another partition
+        if (pair.isResolved()) { // the window holds two coefficients, but the second one is in another partition
             index += pair.advance() - pair.secondAdvance();
             reader.skip(pair.firstLength());
             level = pair.level();
@@ -150,7 +151,7 @@ template <const BlockCoding& coding, size_t partition = 0>
     }
 }
 
-// Reads a block's levels and returns its DC level. Check the partitions for an overrun before using either.
+// Reads a block's levels and returns its DC level. Before using them, check the partitions for an overrun.
 template <const BlockCoding& coding>
 [[gnu::always_inline]] inline int32_t decodeCoefficientBlock(
     std::array<TileBitReader, 4>& partitions, int32_t predictor, int16_t* levels)

@@ -1,5 +1,3 @@
-// Quantisation tables of the cell layouts, and the factors and dither amplitudes of a frame.
-
 #include "decode/tiles/dequantisation.h"
 
 #include "decode/tiles/coefficient_layout.h"
@@ -28,7 +26,7 @@ constexpr Steps<144> flat12x12 = flat<144>(50);
 constexpr Steps<72> flat12x6 = flat<72>(50);
 constexpr Steps<72> flat12x6Cells = flat<72>(35);
 
-// Blocks of 12 x 6 are read as 8 x 8 at half scale: the two rows of zeros drop what isn't there.
+// At half scale, blocks of 12 x 6 are read as 8 x 8. The two rows of zeros drop the frequencies that don't exist.
 constexpr Steps<96> flat12x8 = flat<96>(35, 72);
 
 // clang-format off
@@ -82,13 +80,13 @@ constexpr Steps<72> shaped12x6Cells{
     47, 53, 64, 78, 83, 85, 85, 85, 85, 85, 85, 85};
 // clang-format on
 
-using TablePair = std::array<const uint16_t*, 2>; // flat and shaped
+using TablePair = std::array<const uint16_t*, 2>; // a flat and a shaped table
 constexpr std::array<TablePair, 4> fullPlaneTables{{{flat8x8.data(), shaped8x8.data()},
     {flat12x12.data(), shaped12x12.data()}, {flat12x8.data(), shaped12x8.data()}, {}}};
 constexpr std::array<TablePair, 4> halfPlaneTables{{{flat8x4.data(), shaped8x4.data()},
     {flat12x6.data(), shaped12x6.data()}, {flat12x6Cells.data(), shaped12x6Cells.data()}, {}}};
 
-// The corner of the lowest frequencies, turned from rows into columns.
+// Takes the lowest frequencies from a table in rows and writes their factors in columns.
 void fillFactors(std::array<uint32_t, 144>& factors, const uint16_t* steps, size_t stepsInRow, BlockSize shape,
     float scale, uint16_t dcLimit)
 {

@@ -1,5 +1,5 @@
-// What a frame job prepares once for all its tiles: the factor of every coefficient at the decode scale, and how
-// strong the dither is.
+// What a frame job computes once for all its tiles: the factor of each coefficient at the decode scale, and the
+// strength of the dither.
 
 #pragma once
 
@@ -10,11 +10,12 @@
 
 namespace zelk {
 
-// Rows 0 to 3 and 6 to 11 serve the full-size plane of layout variant 0 and of the others, row 4 the half-size planes.
+// Rows 0 to 3 are for the full-size plane of layout variant 0, rows 6 to 11 for that of the other variants, and row 4
+// for all half-size planes.
 using DitherAmplitudeTable = std::array<std::array<int16_t, 8>, 12>;
 
-// Factors are 16.16 fixed point. The one of horizontal frequency u and vertical frequency v is entry rows x u + v of a
-// block with that many rows; the same order holds for coefficients everywhere.
+// Factors are 16.16 fixed point. In a block of so many rows, horizontal frequency u and vertical frequency v have entry
+// rows x u + v. Coefficients have the same order everywhere.
 struct alignas(32) DequantisationBlock {
     std::array<uint32_t, 144> fullPlaneFactors;
     std::array<uint32_t, 144> halfPlaneFactors;
@@ -24,7 +25,7 @@ struct alignas(32) DequantisationBlock {
 void buildDequantTables(DequantisationBlock& block, uint32_t scaleIndex, const ZelkFrameHeader& header);
 void fillDitherAmplitudes(DequantisationBlock& block, const ZelkFrameHeader& header, bool dither);
 
-// The frame's quantisation steps, row after row of vertical frequencies.
+// The frame's quantisation steps, one row for each vertical frequency.
 const uint16_t* fullPlaneQuantTable(const ZelkFrameHeader& header);
 const uint16_t* halfPlaneQuantTable(const ZelkFrameHeader& header);
 

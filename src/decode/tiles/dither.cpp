@@ -1,4 +1,4 @@
-// The generator, and the plans that say which of its bytes go to which coefficient.
+// A plan tells which byte of the generator's output becomes the noise of which coefficient.
 
 #include "decode/tiles/dither.h"
 
@@ -12,11 +12,12 @@ namespace zelk {
 
 struct DitherPlan {
     struct Placement {
-        uint16_t source; // byte of all outputs for a macroblock
+        uint16_t source; // index of a byte in the outputs for a macroblock
         uint16_t position;
     };
     struct Placements {
-        std::array<Placement, 144> single{}, fours{}; // four neighbours that come from four neighbours move at once
+        std::array<Placement, 144> single{},
+            fours{}; // four neighbouring coefficients whose bytes are neighbours too are copied at once
         size_t singleCount = 0, foursCount = 0;
     };
 
@@ -30,7 +31,8 @@ namespace {
 constexpr uint8_t none = 0377;
 constexpr uint8_t halfPlaneRow = 4;
 
-// Where the noise of a block comes from, [horizontal][vertical frequency]: octal digits name output and byte.
+// Where the noise of each coefficient comes from, as [horizontal][vertical frequency]. The octal digits are the number
+// of the output and the byte in it.
 template <size_t columns, size_t rows>
 using NoiseMap = std::array<std::array<uint8_t, rows>, columns>;
 
@@ -62,7 +64,7 @@ constexpr NoiseMap<2, 2> smallestLeft{{{none, 001}, {002, 003}}}, smallestRight{
 constexpr NoiseMap<2, 1> smallestHalf1{{{none}, {001}}}, smallestHalf2{{{none}, {002}}};
 // clang-format on
 
-// Smaller blocks take the corner of a map.
+// Smaller blocks use the corner of a map with the lowest frequencies.
 template <size_t columns, size_t rows>
 constexpr void place(DitherPlan::Placements& placements, BlockSize shape, size_t block,
     const NoiseMap<columns, rows>& map, size_t firstOutput)
@@ -89,7 +91,7 @@ constexpr DitherPlan threePlanes(uint32_t scaleIndex)
 {
     const BlockShapes shapes = blockShapes(0, scaleIndex);
     DitherPlan plan;
-    if (scaleIndex == 3) { // needs only the mean of the full-size plane
+    if (scaleIndex == 3) { // only the mean of the full-size plane is needed, and that gets no noise
         plan.outputs = 6;
         plan.amplitudeRows = {0, 1, 2, 3, 4, 4};
     } else {
@@ -157,7 +159,7 @@ TileDither::TileDither(
     drawOutputs();
 }
 
-// xoroshiro128+
+// The generator is xoroshiro128+.
 uint64_t TileDither::step()
 {
     const uint64_t output = state[0] + state[1], mixed = state[0] ^ state[1];
@@ -176,17 +178,18 @@ void TileDither::fill(int16_t* full, int16_t* half)
     const auto* bytes = reinterpret_cast<const uint8_t*>(outputs);
     alignas(32) int16_t noise[sizeof(outputs)];
     for (size_t i = 0; i < sizeof(outputs); ++i) {
-        uint8_t magnitude = bytes[i] & 63; // folded to 0..26
+        uint8_t magnitude = bytes[i] & 63; // the next lines bring it into 0..26
         magnitude -= magnitude > 57 ? 57 : 0;
         magnitude -= magnitude > 45 ? 45 : 0;
         magnitude -= magnitude >= 27 ? 27 : 0;
         const int8_t value = int8_t(bytes[i] < 128 ? magnitude : -magnitude);
         const int16_t scaled = int16_t(value * byteScales[i]);
-        noise[i] = int16_t(((scaled * byteAmplitudes[i] >> 14) + 1) >> 1); // as vector multiplications round
+        noise[i] = int16_t(((scaled * byteAmplitudes[i] >> 14) + 1) >>
+                           1); // rounds like the vector multiplications that define the format
     }
     scatter(plan.full, noise, full);
     scatter(plan.half, noise, half);
-    drawOutputs(); // for the next macroblock, so that the processor does it beside other work
+    drawOutputs(); // for the next macroblock, so that the processor can do it alongside other work
 }
 
 } // namespace zelk

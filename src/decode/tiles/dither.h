@@ -1,5 +1,5 @@
-// Noise for the coefficients that the stream leaves at zero. It comes from a generator that each tile seeds anew, so a
-// frame decodes to the same samples on any number of threads.
+// Adds noise to the coefficients that the stream leaves at zero. Each tile seeds its own generator, so a frame decodes
+// to the same samples on any number of threads.
 
 #pragma once
 
@@ -13,15 +13,15 @@ struct DitherPlan;
 
 class TileDither {
 public:
-    static constexpr size_t maxOutputs = 20; // of the generator for one macroblock, eight bytes each
+    static constexpr size_t maxOutputs = 20; // outputs of the generator for one macroblock, eight bytes each
 
     TileDither(
         uint32_t layoutVariant, uint32_t scaleIndex, const DitherAmplitudeTable& amplitudes, const uint64_t (&seed)[2]);
 
-    // False when all noise is zero.
+    // Returns false when all noise is zero.
     bool active() const { return hasNoise; }
 
-    // Writes the noise of the next macroblock over that of the last one, and nothing else of the two coefficient pairs.
+    // Replaces the noise of the last macroblock by that of the next one. The other coefficients of the two pairs stay.
     void fill(int16_t* full, int16_t* half);
 
 private:
@@ -32,7 +32,7 @@ private:
     uint64_t state[2];
     bool hasNoise = false;
     alignas(32) uint64_t outputs[maxOutputs]{};
-    alignas(32) int16_t byteAmplitudes[maxOutputs * 8]{}; // for each byte of the outputs
+    alignas(32) int16_t byteAmplitudes[maxOutputs * 8]{}; // one for each byte of the outputs
     alignas(32) int16_t byteScales[maxOutputs * 8]{};
 };
 

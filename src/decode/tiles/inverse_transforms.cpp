@@ -1,5 +1,5 @@
 // Separable inverse DCTs in single precision, first across and then down. Frames must decode to the same samples
-// everywhere, so the order of operations and every std::fma are part of the format: reorder nothing.
+// everywhere, so the order of operations and every std::fma are part of the format. Don't reorder them.
 
 #include "decode/tiles/inverse_transforms.h"
 
@@ -11,11 +11,11 @@
 namespace zelk {
 namespace {
 
-constexpr float middle = 2048.5f; // the level that the full-size plane is stored around, and a half to round
+constexpr float middle = 2048.5f; // the full-size plane is stored around 2048; the half rounds
 
-// Factors of the frequencies in one direction, named by the samples that come out of a block's own number: all of them,
-// or fewer from the lowest frequencies alone. The damped ones are for the full-size plane and weaken the highest: the
-// last of four to 3/4, the last two of eight to 7/8 and 5/8.
+// Factors for the frequencies of one direction. The name tells how many samples come out of a block: all of them, or
+// fewer, made from the lowest frequencies alone. The damped factors are for the full-size plane. They weaken the
+// highest frequencies: the last of four to 3/4, the last two of eight to 7/8 and 5/8.
 using Factors = std::array<float, 12>;
 constexpr Factors all8{
     0.353553385f, 0.490392625f, 0.461939752f, 0.415734798f, 0.353553385f, 0.277785122f, 0.191341713f, 0.0975451618f};
@@ -41,7 +41,7 @@ constexpr Factors keep2Of4{0.5f, 0.5f};
 constexpr Factors keep4Of6{0.408248305f, 0.312459707f, 0.408248305f, 0.754344463f};
 constexpr Factors ones{1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
 
-// Four points from eight, each the mean of two: a frequency k above the fourth folds back onto 8 - k.
+// These make four points from eight, each the mean of two. A frequency k above the fourth folds back onto 8 - k.
 constexpr Factors foldFactors(float f1, float f2, float f3)
 {
     return {all8[0], all8[1] * f1, all8[2] * f2, all8[3] * f3, 0, all8[5] * f3, all8[6] * f2, all8[7] * f1};
@@ -49,7 +49,7 @@ constexpr Factors foldFactors(float f1, float f2, float f3)
 constexpr Factors fold8to4 = foldFactors(0.541196100f, 0.707106781f, 1.30656296f);
 constexpr Factors fold8to2{0.353553391f, 0.320364431f, 0, 0.112497282f, 0, 0.0751682905f, 0, 0.0637244955f};
 constexpr Factors fold4to2{0.5f, 0.461939766f, 0, 0.191341716f};
-// One eighth of the size: the weight of frequency 3 is that of frequency 1, not the one that a mean would have.
+// At one eighth of the size, frequency 3 has the weight of frequency 1. A true mean would have another one.
 constexpr Factors fold8to2Eighth{0.176776695f, 0.160182215f, 0, 0.160182215f, 0, 0.0375841453f, 0, 0.0318622477f};
 constexpr Factors eighth{0.125f};
 
@@ -65,8 +65,8 @@ float raise(float value)
     return raised ? middle + value : value;
 }
 
-// One-dimensional transforms: they take `inputs` frequencies x with their factors f and give `outputs` samples y, all
-// raised by `middle` where the full-size plane comes out.
+// One-dimensional transforms. They take `inputs` frequencies x with their factors f and give `outputs` samples y. For
+// the full-size plane they add `middle` to each sample.
 
 template <bool fusedEven, bool fusedOdd, bool raised = false, bool raisedFirst = false>
 struct EightPoints {
@@ -212,7 +212,7 @@ struct OnePoint {
     static void run(const float* x, const float* f, float* y) { y[0] = raise<raised>(x[0] * f[0]); }
 };
 
-// Factors of the pass across, for each lane of a coefficient pair.
+// Factors for the pass across, one for each lane of a coefficient pair.
 using LaneFactors = std::array<std::array<float, pairLanes>, maxPairSize / pairLanes>;
 
 template <int columns>
@@ -242,7 +242,7 @@ void transformAcross(
 template <class Step, int lanes>
 void transformDown(const float* __restrict input, const Factors& down, float* __restrict output)
 {
-    const Factors factors = down; // its own, so that no output can change them
+    const Factors factors = down; // a copy, so that the compiler knows that no output changes them
     for (int lane = 0; lane < lanes; ++lane) {
         float x[Step::inputs], y[Step::outputs];
         for (int i = 0; i < Step::inputs; ++i) x[i] = input[i * lanes + lane];
@@ -251,7 +251,7 @@ void transformDown(const float* __restrict input, const Factors& down, float* __
     }
 }
 
-// From the columns of both blocks to four lines, with the blocks side by side.
+// Turns the columns of both blocks into four lines in which the blocks stand side by side.
 template <int width>
 void turnIntoLines(const float* __restrict columns, float* __restrict lines)
 {
@@ -268,8 +268,8 @@ bool isZero(const float* coefficients)
     return different == 0;
 }
 
-// Transforms both blocks of a pair; the result has their rows side by side. The lowest four vertical frequencies go
-// through First, the others through Others.
+// Transforms both blocks of a pair. In the result their rows stand side by side. First transforms the lowest four
+// vertical frequencies, Others the rest.
 template <class First, class Others, class Down>
 void transformPair(const float* coefficients, const LaneFactors& across, const Factors& down, float* samples)
 {
@@ -311,7 +311,7 @@ template <class First, class Others, class Down, const LaneFactors& across, cons
     alignas(32) int16_t rounded[Down::outputs * 2 * width];
     transformPair<First, Others, Down>(coefficients, across, down, values);
     for (int i = 0; i < Down::outputs * 2 * width; ++i) {
-        const float away = values[i] + std::copysign(0.5f, values[i]); // halves go away from zero
+        const float away = values[i] + std::copysign(0.5f, values[i]); // halves are rounded away from zero
         rounded[i] = int16_t(std::clamp(int(away), -2048, 2047));
     }
     for (int y = 0; y < Down::outputs; ++y) {

@@ -1,5 +1,5 @@
-// Inverse transforms: from the coefficients of a macroblock, which are whole numbers, to its samples, for each layout
-// variant and scale.
+// Inverse transforms for each layout variant and scale. They turn the coefficients of a macroblock, which are whole
+// numbers, into its samples.
 
 #pragma once
 
@@ -9,11 +9,11 @@
 
 namespace zelk {
 
-// Both blocks of the full-size plane, side by side, as 0 to 4095.
+// Gives both blocks of the full-size plane, side by side, as 0 to 4095.
 using FullPlaneTransform = void (*)(const float* coefficients, uint16_t* samples, ptrdiff_t stride);
 extern const std::array<std::array<FullPlaneTransform, 4>, 4> fullPlaneTransforms; // [layout variant][scale index]
 
-// One block of each half-size plane, as -2048 to 2047.
+// Gives one block of each half-size plane, as -2048 to 2047.
 using HalfPlaneTransform = void (*)(const float* coefficients, int16_t* plane1, int16_t* plane2, ptrdiff_t stride);
 extern const std::array<std::array<HalfPlaneTransform, 4>, 4> halfPlaneTransforms;
 

@@ -10,7 +10,7 @@
 
 namespace zelk {
 
-// A macroblock takes `blockRows` lines of `blockBytes` bytes. A plane that a frame doesn't have is left empty.
+// A macroblock takes `blockRows` lines of `blockBytes` bytes. A plane that the job doesn't have is left empty.
 struct MacroblockPlane {
     uint8_t* data = nullptr;
     uint32_t blockRows = 0;

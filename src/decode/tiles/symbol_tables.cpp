@@ -1,11 +1,9 @@
-// The codes of the tile bitstream, expanded into look-up tables by the compiler.
-
 #include "decode/tiles/symbol_tables.h"
 
 namespace zelk {
 namespace {
 
-// Codes in ascending order, so that the lengths alone give the bits.
+// The codes ascend, so their lengths alone determine their bits.
 struct ShortCode {
     uint8_t run, size, length;
 };
@@ -20,7 +18,7 @@ constexpr int longest = 18;
 struct AcCodes {
     std::array<Symbol, 1 << 10> shortOnes{};
     std::array<Symbol, 1 << 11> longOnes{};
-    uint32_t next = 0; // the first code not yet given, as 18 bits
+    uint32_t next = 0; // the next free code, as 18 bits
 
     constexpr void add(int run, int size, int length)
     {
@@ -51,10 +49,10 @@ constexpr AcCodes makeAcCodeTable()
 {
     AcCodes codes;
     for (const ShortCode& code : shortCodes) codes.add(code.run, code.size, code.length);
-    codes.next += 2u << (longest - 16); // two patterns that are no code
+    codes.next += 2u << (longest - 16); // these two patterns are no code
 
-    // The others have 16 bits, run after run. From run 6 on, size 10 shares its code with three of the sizes 11
-    // and 12, and two more bits tell them apart.
+    // All other codes have 16 bits and are sorted by run. From run 6 on, size 10 shares its code with three of the
+    // sizes 11 and 12, and two more bits tell them apart.
     int extraRun = 1, extraSize = 11;
     for (int run = 1; run <= 15; ++run) {
         for (int size = 1; size <= 10; ++size) {
@@ -79,19 +77,20 @@ constexpr struct {
 } endOfBlock{0b1010, 4};
 
 struct Coefficient {
-    uint32_t length = 0; // 0 when the window does not hold it whole
+    uint32_t length = 0; // 0 when the window doesn't hold the whole coefficient
     uint32_t advance = 0;
     int level = 0;
 };
 
-// The coefficient at the front of the low `bits` bits of a window.
+// Finds the coefficient at the front of the low `bits` bits of a window.
 constexpr Coefficient findCoefficient(uint32_t window, uint32_t bits)
 {
     const Symbol symbol = AcCodeTable.find(window << (longest - bits) & ((1u << longest) - 1));
     const uint32_t length = symbol.length() + symbol.size();
     if (symbol.size() == 0 || length > bits) return {};
     int level = int(window >> (bits - length) & ((1u << symbol.size()) - 1));
-    if (level >> (symbol.size() - 1) == 0) level -= (1 << symbol.size()) - 1; // begins with a zero: negative
+    if (level >> (symbol.size() - 1) == 0)
+        level -= (1 << symbol.size()) - 1; // a number that begins with a zero bit is negative
     return {length, symbol.run() + 1u, level};
 }
 

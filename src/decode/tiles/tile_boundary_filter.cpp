@@ -1,6 +1,3 @@
-// The choice of edges along tile borders. Together with the edges inside tiles that is every edge of the plane, but for
-// the vertical ones in the last column of macroblocks.
-
 #include "decode/tiles/tile_boundary_filter.h"
 
 namespace zelk {
@@ -14,8 +11,8 @@ void filterTileBoundaries(const BlockEdgeFilterParams& plane, const TileGeometry
         if (rows.first > 0 && rows.decoded > 0) smoothTopEdges(plane, rows.first, 0, blocksAcross);
     }
 
-    // The first tile row decides for all: where it has several rows of macroblocks, one with a single row is smoothed
-    // twice.
+    // This depends on the first tile row alone: when it has several rows of macroblocks, a tile row with only one is
+    // smoothed twice. The format is defined this way.
     const bool severalRows = geometry.rows[0].decoded > 1;
     for (uint32_t i = 0; i < geometry.tileRows; ++i) {
         const TileSpan& rows = geometry.rows[i];

@@ -1,5 +1,5 @@
-// Smooths the block edges that the tile decoders leave: those on the border of a tile, which another task may still
-// be writing while the tile is decoded.
+// Smooths the block edges that the tile decoders leave out: those along the border of a tile, where another task may
+// still be writing during the decode. Only the vertical edges in the last column of macroblocks are never smoothed.
 
 #pragma once
 

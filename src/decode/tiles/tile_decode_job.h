@@ -13,7 +13,7 @@ struct DequantisationBlock;
 struct ZelkFrameHeader;
 
 struct TileDecodeJob {
-    // They begin at the tile's first macroblock; the last one is the aux plane. Interleaved decoders write all of a
+    // They begin at the tile's first macroblock. The last one is the aux plane. Interleaved decoders write all of a
     // macroblock to the first one.
     std::array<MacroblockPlane, 4> planes;
     uint32_t widthBlocks; // the tile's size in macroblocks
@@ -22,13 +22,13 @@ struct TileDecodeJob {
     const ZelkFrameHeader* header;
     uint64_t ditherState[2];
 
-    // In bytes from the start of the frame's buffer; every range ends inside the frame.
+    // In bytes from the start of the frame's buffer. Every range ends inside the frame.
     uint32_t partitionOffsets[4];
     uint32_t partitionSizes[4];
 };
 
-// Decodes one tile of the frame whose buffer begins at `frame`. False: a block ran past its partition, and the tile is
-// complete only up to there.
+// Decodes one tile of the frame whose buffer begins at `frame`. Returns false when a block ran past its partition; the
+// tile is then complete only up to that block.
 using TileDecoder = bool (*)(const TileDecodeJob& tile, const DequantisationBlock& factors, const uint8_t* frame);
 
 } // namespace zelk

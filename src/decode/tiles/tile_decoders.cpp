@@ -1,4 +1,4 @@
-// One walk over the macroblocks of a tile for all decoders: they differ in how blocks are coded and in what is written.
+// All decoders are one walk over the macroblocks of a tile. They differ in how blocks are coded and in what is written.
 
 #include "decode/tiles/tile_decoders.h"
 
@@ -13,8 +13,8 @@
 namespace zelk {
 namespace {
 
-// Both blocks of a shape: levels as coded, and what stands where a level is zero. That is the dither, and at the DC's
-// place the finished DC.
+// Both blocks of a shape. Where a level is zero, the coefficient comes from `others`, which holds the dither and, in
+// the first place, the finished DC.
 struct CoefficientPair {
     alignas(32) int16_t levels[maxPairSize + 1]{};
     alignas(32) int16_t others[maxPairSize]{};
@@ -22,7 +22,7 @@ struct CoefficientPair {
     alignas(32) float values[maxPairSize];
 };
 
-// The result has 16 bits; a product that needs more wraps.
+// The result has 16 bits. A product that needs more wraps.
 int32_t dequantise(int32_t level, uint32_t factor)
 {
     return int32_t(uint32_t(level) * factor + 32768) >> 16;
@@ -46,7 +46,7 @@ struct ShapedPair : CoefficientPair {
         others[block * second] = int16_t(dequantise(predictor, factors[0]));
     }
 
-    // Leaves no levels behind for the next macroblock.
+    // Also clears the levels for the next macroblock.
     void dequantiseAll()
     {
         for (size_t i = 0; i < pairSize(shape); ++i) {
@@ -61,7 +61,7 @@ struct ShapedPair : CoefficientPair {
         return int16_t(values[pairPosition(shape, block, u, v)]);
     }
 
-    // In the order in which back-ends take coefficients.
+    // Back-ends take coefficients in this order.
     template <class Sample>
     Sample* copyBlock(uint32_t block, Sample* output) const
     {
@@ -89,7 +89,7 @@ void writeSamples(const TileDecodeJob& tile, uint32_t column, uint32_t row,
         half.values, plane1.at<int16_t>(column, row), plane2.at<int16_t>(column, row), plane1.stride());
 }
 
-// The frequencies across that layout variant 0 keeps of a half-size plane at the smallest scale.
+// Layout variant 0 keeps these frequencies across of a half-size plane at the smallest scale.
 constexpr std::array<uint32_t, 5> eighthFrequencies{0, 1, 3, 5, 7};
 
 template <uint32_t layoutVariant, uint32_t scaleIndex>
@@ -123,7 +123,7 @@ void writeCoefficientPlanes(const TileDecodeJob& tile, uint32_t column, uint32_t
     }
 }
 
-// Empty partitions take no place: the later ones move up.
+// An empty partition takes no place: the later ones move up.
 std::array<TileBitReader, 4> openPartitions(const TileDecodeJob& tile, const uint8_t* frame)
 {
     std::array<TileBitReader, 4> partitions;
@@ -135,7 +135,7 @@ std::array<TileBitReader, 4> openPartitions(const TileDecodeJob& tile, const uin
     return partitions;
 }
 
-// Clears a tile from a macroblock on.
+// Clears the tile from this macroblock on.
 void clearRest(const TileDecodeJob& tile, uint32_t column, uint32_t row)
 {
     for (const MacroblockPlane& plane : tile.planes) {
@@ -150,8 +150,7 @@ bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, c
     constexpr const BlockCoding& fullCoding = blockCoding<layoutVariant, scaleIndex, false>;
     constexpr const BlockCoding& halfCoding = blockCoding<layoutVariant, scaleIndex, true>;
 
-    const std::array<TileBitReader, 4> opened = openPartitions(tile, frame);
-    std::array<TileBitReader, 4> partitions = opened;
+    std::array<TileBitReader, 4> partitions = openPartitions(tile, frame);
     TileDither dither(layoutVariant, scaleIndex, factors.ditherAmplitudes, tile.ditherState);
     FullPair<layoutVariant, scaleIndex> full(factors.fullPlaneFactors);
     HalfPair<layoutVariant, scaleIndex> half(factors.halfPlaneFactors);
@@ -197,8 +196,8 @@ bool decodeToPlanes(const TileDecodeJob& tile, const DequantisationBlock& factor
     return true;
 }
 
-// Layout variant 3 has no full scale, and only variant 0 has planes of coefficients. A job that asks for those of
-// another variant succeeds and writes nothing.
+// Layout variant 3 has no full scale, and only variant 0 has planes of coefficients. A job that asks for them anyway
+// succeeds and writes nothing.
 bool decodeNothing(const TileDecodeJob&, const DequantisationBlock&, const uint8_t*)
 {
     return true;

@@ -1,5 +1,5 @@
-// The decoders of one tile, by layout variant and scale index. A tile whose data runs out keeps the macroblocks
-// decoded so far; the rest of it is cleared.
+// The decoders of one tile, by layout variant and scale index. When a tile's data runs out, the macroblocks decoded so
+// far stay and the rest of the tile is cleared.
 
 #pragma once
 
@@ -9,14 +9,15 @@
 
 namespace zelk {
 
-// Samples in three planes, block edges inside the tile smoothed. For frames with up to maxAuxBytes.
+// They write samples in three planes and smooth the block edges inside the tile. The frame's aux values may have up to
+// maxAuxBytes.
 constexpr uint32_t maxAuxBytes = 2;
 extern const std::array<std::array<TileDecoder, 4>, 4> AuxPlaneTileDecoders;
 
-// Dequantised coefficients, all blocks of a macroblock in one record.
+// They write dequantised coefficients, all blocks of a macroblock in one record.
 extern const std::array<std::array<TileDecoder, 4>, 4> InterleavedTileDecoders;
 
-// Dequantised coefficients in three planes; only layout variant 0 has any.
+// They write dequantised coefficients in three planes. Only layout variant 0 has them.
 extern const std::array<std::array<TileDecoder, 4>, 4> PlanarTileDecoders;
 
 } // namespace zelk
