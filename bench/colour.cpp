@@ -1,4 +1,4 @@
-// Building a block of processing parameters for each gamma, and finding one that is there.
+// Measures how long it takes to build a block of processing parameters for each gamma, and to find one in the cache.
 
 #include "colour/names.h"
 #include "colour/processing_parameter_cache.h"
@@ -23,7 +23,8 @@ ProcessingKey keyForGamma(uint32_t gamma)
     return key;
 }
 
-// The baseline: one power for each entry of the output curve. Simple code needs four of them for the dearest gamma.
+// The baseline computes one power for each entry of the output curve. Simple code needs four powers for the slowest
+// gamma.
 void onePowerEach(benchmark::State& state)
 {
     std::vector<float> values(outputLutSize);
@@ -47,7 +48,7 @@ void build(benchmark::State& state)
 }
 BENCHMARK(build)->DenseRange(0, gammaNames.size() - 1)->Unit(benchmark::kMicrosecond);
 
-// Each look-up asks for the key that was used longest ago, the last that the search comes to.
+// Each look-up asks for the key that was used longest ago, which the search reaches last.
 void findInFullCache(benchmark::State& state)
 {
     ProcessingKey key = keyForGamma(filmGamma);

@@ -1,5 +1,5 @@
-// Speed of the tile decoders on one core: 3840 x 2160 frames of about 8 MB, layout variants 0 to 2 at each scale, and
-// the plain decoder as the baseline.
+// Measures the tile decoders on one core with 3840 x 2160 frames of about 8 MB, in layout variants 0 to 2 and at each
+// scale. The plain decoder is the baseline.
 
 #include "frame_encoder.h"
 #include "frame_planes.h"
@@ -12,7 +12,7 @@ using namespace zelk::test;
 
 namespace {
 
-// Grain costs bits in each layout differently.
+// Each layout needs another amount of grain for frames of the same size.
 constexpr float grain[] = {0.32f, 0.26f, 0.4f};
 
 Bytes makeFrame(uint32_t layoutVariant)

@@ -1,6 +1,6 @@
-// Frames of 3840 x 2160 through the frame job, with one worker and with all: the decoder's own speed is the same in
-// both, so their rates tell how well the work is shared. With one frame in flight they show how soon it is there, with
-// eight how many play in a second.
+// Measures frames of 3840 x 2160 in the frame job, with one worker and with all. The decoder itself is as fast in both
+// cases, so the two rates show how well the workers share the work. With one frame in flight we see how long a frame
+// takes, with eight how many frames play in a second.
 
 #include "colour/processing_parameter_cache.h"
 #include "corvantine_raw_api.h"
@@ -37,7 +37,7 @@ const Bytes& frameOf(uint32_t variant)
     return frame;
 }
 
-// Decodes into planes, or makes pictures of 8 bits too.
+// Decodes into planes, and makes pictures of 8 bits when `pictures` is true.
 void runFrames(benchmark::State& state, bool pictures)
 {
     const uint32_t variant = uint32_t(state.range(0)), scale = uint32_t(state.range(1));

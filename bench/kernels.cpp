@@ -1,5 +1,5 @@
-// Speed of the output kernels on one core: every option alone and all together, every row source and every format, each
-// beside a copy of as many bytes as the kernel reads and writes.
+// Measures the output kernels on one core: every option alone, all options together, every row source and every format.
+// Next to each stands the time to copy as many bytes as the kernel reads and writes.
 
 #include "kernel_params.h"
 #include "kernels/output_kernel.h"
@@ -19,7 +19,7 @@ namespace {
 const uint32_t width = frameWidth, height = frameHeight, stride = width + 32, rows = height + 32;
 constexpr uint32_t bandRows = 16, lutSize = 33;
 
-// A soft picture with some noise, as a camera gives it.
+// A soft picture with some noise, like one from a camera.
 struct Frame {
     std::vector<uint16_t> plane0;
     std::vector<int16_t> plane1, plane2;

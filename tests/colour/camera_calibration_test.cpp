@@ -1,4 +1,4 @@
-// Consistency of the camera tables, and the look-ups in them.
+// Checks that the camera tables are consistent, and the look-ups in them.
 
 #include "colour/calibration_data.h"
 #include "colour/camera_calibration.h"

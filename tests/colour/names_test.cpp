@@ -1,5 +1,3 @@
-// Look-ups by name.
-
 #include "colour/names.h"
 #include "platform/fnv1a.h"
 

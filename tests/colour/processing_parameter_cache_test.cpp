@@ -1,4 +1,4 @@
-// Which blocks the cache keeps, and that every thread gets the right one.
+// Checks which blocks the cache keeps, and that every thread gets the right one.
 
 #include "colour/processing_parameter_cache.h"
 #include "joining_thread.h"
@@ -12,7 +12,7 @@
 namespace zelk {
 namespace {
 
-// Keys of different groups and numbers need different blocks.
+// Each combination of group and number needs a block of its own.
 ProcessingKey makeKey(uint32_t group, int16_t number)
 {
     ProcessingKey key;
@@ -37,7 +37,7 @@ TEST(ProcessingParameterCache, KeepsTheBlocksUsedLast)
     for (int16_t i = 0; i < 32; ++i) generations.push_back(generationOf(makeKey(1, i)));
     for (int16_t i = 1; i < 32; ++i) EXPECT_EQ(generations[i], generations[i - 1] + 1);
     for (int16_t i = 31; i >= 0; --i) EXPECT_EQ(generationOf(makeKey(1, i)), generations[i]);
-    // Now 31 was used longest ago. A failure costs neither it nor a number.
+    // Number 31 is now the one used longest ago. A failed look-up must not push it out or use up a generation.
     ProcessingKey unknown = makeKey(1, 0);
     unknown.cameraModelId = 43;
     EXPECT_EQ(lookupProcessingParameters(unknown), nullptr);
@@ -108,7 +108,7 @@ TEST(ProcessingParameterCache, GivesEveryThreadTheRightBlock)
                 ASSERT_TRUE(block);
                 std::this_thread::yield();
                 ASSERT_TRUE(processingKeysEqual(block->key, key));
-                // The last entry is linear light, doubled by each stop of exposure.
+                // The last entry is linear light, which doubles with each stop of exposure.
                 const auto base = lookupProcessingParameters(makeKey(3, 0));
                 ASSERT_NEAR(block->outputLut.back() / base->outputLut.back() / std::exp2(key.exposure), 1, 1e-5);
             }

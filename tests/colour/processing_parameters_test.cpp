@@ -1,4 +1,4 @@
-// Blocks of parameters for all cameras, gammas and gamuts, and for values that no camera would write.
+// Checks the blocks of parameters for all cameras, gammas and gamuts, and for values that no camera would write.
 
 #include "colour/calibration_data.h"
 #include "colour/camera_calibration.h"
@@ -56,7 +56,7 @@ protected:
     bool build(const ProcessingKey& key) { return buildProcessingParameters(*parameters, key); }
 };
 
-// A test for each gamma: under emulation, all of them together take minutes.
+// Each gamma is a test of its own, because all of them together take minutes under emulation.
 class ProcessingParametersOfGamma : public ProcessingParametersTest, public testing::WithParamInterface<uint32_t> {};
 INSTANTIATE_TEST_SUITE_P(All, ProcessingParametersOfGamma, testing::Range(0u, uint32_t(gammaNames.size())));
 
@@ -160,7 +160,7 @@ TEST(FilmCurve, FitsTheCamerasInputs)
     }
 }
 
-// The codes of a grey card, from the definitions of the gammas. Video of generation 4 is on the video range.
+// The codes of a grey card follow from the definitions of the gammas. Video of generation 4 is on the video range.
 TEST_F(ProcessingParametersTest, PutGreyWhereItsGammaHasIt)
 {
     const double expected[][2] = {{0.3818, 0.3835}, {0.4140, 0.4034}, {0, 0}, {0, 0}, {0.18, 0.18}, {0.2121, 0.2121},
@@ -260,7 +260,8 @@ TEST_F(ProcessingParametersTest, BalanceWhiteRelativeToTheShot)
         int16_t tint;
         bool unchanged;
     };
-    // The shot was taken at 5600 K with a tint of 10. Model 8 allows no change, model 26 in its second variant alone.
+    // The shot was taken at 5600 K with a tint of 10. Model 8 allows no change, and model 26 only in its second
+    // variant.
     const Case cases[] = {{7, 1, 5600, 10, true}, {7, 1, 5600, 0, false}, {7, 1, 3200, 10, false},
         {8, 1, 3200, 10, true}, {26, 1, 3200, 10, true}, {26, 2, 3200, 10, false}, {5, 1, 5600, 10, false}};
     for (const Case& c : cases) {
@@ -308,7 +309,7 @@ TEST_F(ProcessingParametersTest, AreRefusedForUnknownSettings)
     EXPECT_FALSE(refused(&ProcessingKey::analogGain, 16.0f)) << "offered at other ISO values alone";
 }
 
-// Frame metadata may hold anything. The block is built all the same.
+// Frame metadata may hold anything. The block must be built anyway.
 TEST_F(ProcessingParametersTest, SurviveAnyFrameMetadata)
 {
     for (uint32_t model : {5, 7})

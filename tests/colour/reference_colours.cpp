@@ -1,4 +1,4 @@
-// Plain formulas in double precision.
+// All formulas are plain and in double precision.
 
 #include "reference_colours.h"
 
@@ -38,7 +38,7 @@ Matrix operator*(const Matrix& a, const Matrix& b)
     return result;
 }
 
-// Gauss-Jordan elimination.
+// This is Gauss-Jordan elimination.
 Matrix inverse(const Matrix& m)
 {
     Matrix left = m;
@@ -68,7 +68,7 @@ Vector whiteXyz(double kelvin, double tint)
     const IsotemperatureLine& a = robertsonIsotemperatureTable[i];
     const IsotemperatureLine& b = robertsonIsotemperatureTable[i + 1];
     const double weight = (mired - a.mired) / (b.mired - a.mired);
-    // The direction of each line has length 1, and so has their blend.
+    // We blend directions of length 1 and bring the result back to length 1.
     const double angleA = std::atan(double(a.slope));
     const double angleB = std::atan(double(b.slope));
     const double directionU = std::lerp(std::cos(angleA), std::cos(angleB), weight);

@@ -1,4 +1,4 @@
-// White balance and colour matrices in double precision, to compare with.
+// White balance and colour matrices in double precision, to compare the library's with.
 
 #pragma once
 
@@ -17,17 +17,17 @@ Vector operator*(const Matrix& m, const Vector& v);
 Matrix operator*(const Matrix& a, const Matrix& b);
 Matrix inverse(const Matrix& m);
 
-// Of a white with this temperature and tint, at Y = 1.
+// Returns a white with this temperature and tint, at Y = 1.
 Vector whiteXyz(double kelvin, double tint);
 
-// What the camera sees of a colour under light of this temperature.
+// Returns what the camera sees of a colour under light of this temperature.
 Vector cameraResponse(const IlluminantCalibration& illuminants, double kelvin, const Vector& xyz);
 
 Vector whiteBalanceGains(const IlluminantCalibration& illuminants, double kelvin, double tint);
 
 Matrix rgbToXyz(const GamutChromaticities& gamut);
 
-// From white-balanced camera colours to a gamut.
+// Returns the matrix from white-balanced camera colours to a gamut.
 Matrix colourMatrix(const IlluminantCalibration& illuminants, double kelvin, uint32_t gamut);
 
 } // namespace zelk::reference

@@ -1,4 +1,4 @@
-// Published transfer functions by their own parameters, and the tone curve by bisection.
+// The transfer functions use the parameters of their publications, and the tone curve is found by bisection.
 
 #include "reference_curves.h"
 
@@ -83,7 +83,8 @@ struct ToneCurve {
         shoulder.shape = std::clamp<double>(p.shoulderShape, 0, 1);
     }
 
-    // The point of the line through the pivot that is as far from a as from b; the outer end for a level chord.
+    // Returns the point of the line through the pivot that is equally far from a and b, or the outer end for a level
+    // chord.
     Point equidistant(Point a, Point b, Point outer, Point pivot) const
     {
         const Point chord = b.x - a.x > 1e-6 ? Point{b.x - a.x, b.y - a.y} : Point{1, 1};
@@ -102,7 +103,7 @@ struct ToneCurve {
     }
 };
 
-// The tone curve as an output table sees it: through 1024 samples, with straight continuations.
+// The output table sees the tone curve through 1024 samples, with straight continuations at both ends.
 Curve sampledToneCurve(const ToneCurveParameters& parameters)
 {
     const ToneCurve curve(parameters);
@@ -162,7 +163,7 @@ double videoCurve(double x, int version)
     return 0.008849969 * l * l * l - 0.08055327 * l * l + 0.25080818 * l + 0.7289842;
 }
 
-// BT.2100: the reference display light of BT.709 video on a display of 100 cd/m2, on the scale of ST 2084.
+// BT.2100 defines this as the light that a display of 100 cd/m2 shows for BT.709 video, on the scale of ST 2084.
 double perceptualQuantizer(double x)
 {
     const double scene = 0.01 * x;

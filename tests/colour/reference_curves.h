@@ -1,4 +1,5 @@
-// Output curves in double precision, each value by itself and from the published definitions, to compare with.
+// Output curves in double precision, to compare the library's with. Each value is computed by itself from the published
+// definition.
 
 #pragma once
 
@@ -16,7 +17,7 @@ using Curve = std::function<double(double)>;
 // The tone curve between 0 and 1.
 Curve toneCurve(const ToneCurveParameters& parameters);
 
-// From a linear value, 0.18 for a grey card, to the code of the key's gamma on full range.
+// Turns a linear value into the code of the key's gamma on full range. A grey card has 0.18.
 Curve gammaCurve(const ColourScienceData& data, const ProcessingKey& key, uint32_t isoLevelIso);
 
 } // namespace zelk::reference

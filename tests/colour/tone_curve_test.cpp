@@ -1,4 +1,4 @@
-// The shape of the custom tone curve and the tone values of the gammas.
+// Checks the shape of the custom tone curve and the tone values of the gammas.
 
 #include "colour/tone_curve.h"
 #include "reference_curves.h"
@@ -35,7 +35,7 @@ TEST(ToneCurve, HasItsKnownShapes)
     }
 }
 
-// Any settings, in range and beyond, against the curve found by bisection.
+// Compares any settings, in range and beyond, with the curve found by bisection.
 TEST(ToneCurve, IsExactForAllSettings)
 {
     std::mt19937 random(1);

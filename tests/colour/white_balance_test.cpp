@@ -1,5 +1,3 @@
-// Colour temperatures, gains and matrices.
-
 #include "colour/white_balance.h"
 #include "reference_colours.h"
 
@@ -11,7 +9,7 @@ namespace {
 
 constexpr uint32_t camerasWithOwnIlluminants[] = {1, 3, 6};
 
-// Against Krystek's approximation of the black-body locus, which holds from 1000 to 15000 K.
+// Krystek's approximation of the black-body locus holds from 1000 to 15000 K.
 TEST(WhiteBalance, FollowsTheBlackBodies)
 {
     for (const IsotemperatureLine& line : robertsonIsotemperatureTable) {
@@ -24,7 +22,7 @@ TEST(WhiteBalance, FollowsTheBlackBodies)
         EXPECT_NEAR(line.u, u, 2e-4) << t;
         EXPECT_NEAR(line.v, v, 2e-4) << t;
     }
-    const Chromaticity white = kelvinTintToXy(10000, 0); // one of the lines
+    const Chromaticity white = kelvinTintToXy(10000, 0); // a temperature that has a line of its own in the table
     EXPECT_NEAR(white.x, 3 * 0.19032 / (2 * 0.19032 - 8 * 0.29326 + 4), 1e-6);
     EXPECT_NEAR(white.y, 2 * 0.29326 / (2 * 0.19032 - 8 * 0.29326 + 4), 1e-6);
 }

@@ -1,4 +1,4 @@
-// Headers that are converted and that are refused, and the sizes that follow from them.
+// Checks which headers are converted and which are refused, and the sizes that follow from them.
 
 #include "clip_maker.h"
 #include "corvantine_raw_api.h"
@@ -13,7 +13,7 @@
 namespace zelk::test {
 namespace {
 
-// As stored: one tile of 1920 x 1080 and 8 bytes of data for each partition.
+// A header as files store it, with one tile of 1920 x 1080 and 8 bytes of data for each partition.
 struct Stored {
     uint8_t version = 4;
     uint16_t flags = 0;
@@ -108,7 +108,7 @@ TEST(FrameHeader, IsReadInHostOrder)
     EXPECT_EQ(header->width, 1920);
     EXPECT_EQ(header->tileRowHeight, 0x0102);
     EXPECT_EQ(header->tileColumnWidths[31], 0x0304);
-    EXPECT_EQ(header->dcQuantLimitFullPlane, 65535); // not what a version 1 header holds there
+    EXPECT_EQ(header->dcQuantLimitFullPlane, 65535); // version 1 has no such limit, whatever its header holds there
     EXPECT_EQ(header->dcQuantLimitHalfPlane, 256);
     EXPECT_EQ(header->quantTable64[63], 0x0506);
     EXPECT_EQ(header->ditherSeed[1], 0x0102030405060708u);
@@ -204,13 +204,13 @@ TEST(Dequantisation, ScalesTheStepsWithTheQuality)
     EXPECT_EQ(block.fullPlaneFactors[143], 50 * one);
     EXPECT_EQ(block.halfPlaneFactors[0], 25 * one);
 
-    // The shaped table at half scale: its corner of 8 x 8, turned into columns.
+    // At half scale we expect the corner of 8 x 8 of the shaped table, turned into columns.
     header->quantTableSelect = 2;
     buildDequantTables(block, 1, *header);
     EXPECT_EQ(block.fullPlaneFactors[8 * 4 + 1], 69 * one);
     EXPECT_EQ(block.fullPlaneFactors[8 * 1 + 4], 66 * one);
 
-    // Two rows that flat blocks do not have.
+    // Flat blocks lack the last two rows of frequencies.
     buildDequantTables(block, 1, *convert({.flags = mode(2, 1)}));
     EXPECT_GT(block.fullPlaneFactors[5], 0u);
     EXPECT_EQ(block.fullPlaneFactors[6], 0u);

@@ -1,4 +1,5 @@
-// Whole frames through the frame job: their planes and pictures, whatever else the workers do, and what is refused.
+// Runs whole frames through the frame job. Checks their planes and pictures, also while the workers are busy with
+// others, and which frames are refused.
 
 #include "colour/processing_parameters.h"
 #include "corvantine_raw_api.h"
@@ -29,7 +30,7 @@ struct Frame {
     ZelkFrameHeader header;
 };
 
-// The first frame of a sample clip, without bytes when its header is refused.
+// Returns the first frame of a sample clip. It has no bytes when its header is refused.
 Frame sampleFrame(int variant, const std::function<void(Bytes& bytes)>& damage = {})
 {
     const Bytes clip = readFile(ZELK_TEST_DATA "/variant" + std::to_string(variant) + ".zelk");
@@ -72,7 +73,7 @@ struct Settings {
     uint32_t scale = 0; // counted from the finest that the frame holds
     uint32_t anamorphicMode = 0;
     bool dither = true;
-    uint8_t oldContents = 0xA5; // of the buffers
+    uint8_t oldContents = 0xA5; // what the buffers hold before the job
 };
 
 struct Result {
@@ -80,7 +81,7 @@ struct Result {
     bool operator==(const Result&) const = default;
 };
 
-// A request with buffers of its own, of no more bytes than the frame needs.
+// A request with its own buffers, which have exactly the bytes that the frame needs.
 struct Job {
     Job(const Frame& frame, const Settings& settings) : settings(settings), header(frame.header)
     {
@@ -183,7 +184,7 @@ private:
 
 constexpr uint32_t decode = 7, process = 8;
 
-// Scales that the sample's clip has, from its finest on.
+// Returns how many scales the sample's clip has, from its finest on.
 uint32_t scaleCount(const Frame& frame)
 {
     return 4 - frame.header.scaleOffset();
@@ -205,7 +206,7 @@ TEST(FrameJob, DecodesTheSampleFrames)
         const Bytes planes = scheduler.run(frame, {.scale = scale}).planes, expected = readFile(entry.path());
         ASSERT_EQ(planes.size(), expected.size()) << name;
 
-        // Where a transform may round a value on a half either way, few samples are one unit apart.
+        // Where a transform may round a half either way, a few samples are one unit apart.
         const bool exact = variant != 0 && (scale == 0 || (variant == 2 && scale == 1));
         const uint32_t samples = Job(frame, {.scale = scale}).samples;
         uint32_t unequal = 0, largest = 0;
@@ -224,7 +225,7 @@ TEST(FrameJob, DecodesTheSampleFrames)
     EXPECT_EQ(files, 15);
 }
 
-// Tiles of different sizes, the last ones small.
+// The tiles have different sizes, and the last ones are small.
 FrameSettings unevenTiles(uint32_t variant)
 {
     return {.width = 480,
@@ -280,7 +281,7 @@ TEST(FrameJob, JoinsTheTilesOfEveryLayout)
     }
 }
 
-// Back-ends get coefficients, which don't depend on how the frame was cut into tiles.
+// Back-ends get coefficients. These must not depend on how the frame was cut into tiles.
 TEST(FrameJob, PlacesCoefficientsByMacroblock)
 {
     Scheduler scheduler;
@@ -312,7 +313,7 @@ std::vector<Settings> allSettings(const Frame& frame)
     return all;
 }
 
-// A band that starts before the rows it reads are there would show in the picture.
+// If a band started before the rows that it reads are finished, the picture would show it.
 TEST(FrameJob, WholeJobsMakeThePictureOfFinishedPlanes)
 {
     Scheduler scheduler;
@@ -331,7 +332,7 @@ TEST(FrameJob, WholeJobsMakeThePictureOfFinishedPlanes)
     }
 }
 
-// The rebuilt planes that resampled pictures are made from show what the others show.
+// Resampled pictures are made from rebuilt planes. They must show the same as other pictures.
 TEST(FrameJob, SqueezesPicturesToHalfTheirRows)
 {
     Scheduler scheduler;
@@ -421,14 +422,14 @@ TEST(FrameJob, RefusesWhatCannotBeDecoded)
     for (const Case& test : cases) {
         Job job(frames[test.variant], {.jobFlags = decode | process});
         test.change(job);
-        for (int i = 0; i < 40; ++i) EXPECT_FALSE(scheduler.submit(job)) << test.name; // none takes a place for good
+        for (int i = 0; i < 40; ++i) EXPECT_FALSE(scheduler.submit(job)) << test.name; // none may keep its place
     }
     Job job(frames[1], {});
     EXPECT_TRUE(scheduler.submit(job));
     scheduler.finish();
 }
 
-// Both runs are refused, or give the same planes whatever the buffers held before.
+// Both runs must be refused, or give the same planes whatever the buffers held before.
 void expectSameResults(Scheduler& scheduler, const Frame& frame, Settings settings, const std::string& name)
 {
     Job first(frame, settings);
@@ -483,13 +484,13 @@ TEST(FrameJob, ClearsWhatNoTileDecodes)
     for (int variant = 0; variant < 4; ++variant) {
         Frame frame = sampleFrame(variant);
         ZelkFrameHeader& header = frame.header;
-        if (header.tileColumns > 1) { // tiles that meet inside a macroblock
+        if (header.tileColumns > 1) { // let two tiles meet inside a macroblock
             header.tileColumnWidths[0] += 5;
             header.tileColumnWidths[1] -= 5;
         }
         header.tileRowHeight += 3;
         for (uint32_t flags : {decode, 1u}) expectSameResults(scheduler, frame, {.jobFlags = flags}, "uneven tiles");
-        // Partitions that begin after the frame, and falling offsets.
+        // One partition begins after the frame's end, and the offsets fall.
         header.partitionOffsets[1] = header.frameSize + 8;
         expectSameResults(scheduler, frame, {}, "partition outside the frame");
     }
@@ -521,7 +522,7 @@ TEST(FrameJob, AdmitsOnly32FramesAtOnce)
     const Settings settings{.scale = 3};
     std::vector<std::unique_ptr<Job>> jobs;
     for (int i = 0; i < 34; ++i) jobs.push_back(std::make_unique<Job>(frame, settings));
-    // The first one is done and holds the only worker with its report; 32 more wait behind it.
+    // The first job is done, but its report blocks the only worker. 32 more wait behind it.
     for (int i = 0; i < 33; ++i) ASSERT_TRUE(scheduler.submit(*jobs[i]));
     auto last = std::async(std::launch::async, [&] { return scheduler.submit(*jobs[33]); });
     EXPECT_EQ(last.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);

@@ -1,4 +1,4 @@
-// Frames that share parameter blocks, and blocks that must not change under a frame.
+// Checks when frames share parameter blocks, and that no block changes while a frame uses it.
 
 #include "colour/processing_parameters.h"
 #include "decode/output_params_cache.h"
@@ -10,7 +10,7 @@ namespace {
 
 class OutputParamsCache : public testing::Test {
 protected:
-    // The block for another set of processing parameters.
+    // Returns the block for another set of processing parameters.
     const OutputKernelParams* acquire(uint64_t generation)
     {
         parameters->generation = generation;
@@ -48,7 +48,7 @@ TEST_F(OutputParamsCache, NeverRefillsABlockInUse)
     EXPECT_EQ(held->inputLevel0, 1);
     EXPECT_EQ(acquire(1), held);
 
-    // The ones used last are still there; they come back without being filled anew.
+    // The blocks used last are still there. They come back without being filled again.
     parameters->inputBlackLevel = 0;
     for (uint64_t generation = 3 * slots - 1; generation > 2 * slots; --generation) {
         parameters->generation = generation;

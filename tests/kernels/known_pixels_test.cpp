@@ -1,5 +1,5 @@
-// Whole kernels on small pictures whose results are known beforehand: a table for each step from the planes to the
-// stored samples. The steps that a table is not about pass their values on.
+// Runs whole kernels on small pictures whose results are known beforehand. There is a table for each step from the
+// planes to the stored samples. All other steps are set to pass their values on.
 
 #include "kernels/output_kernel.h"
 
@@ -39,13 +39,13 @@ struct Params : OutputKernelParams {
             std::memcpy(&outputLut[4 * i], &entry, sizeof entry);
         }
     }
-    // Three entries of the output curve, for the places that the channels of cameraFrame fall on.
+    // Sets the three entries of the output curve that the channels of cameraFrame fall on.
     void setOutputValues(Values values)
     {
         setCamera({0, 16, 32});
         setOutputCurve([=](int place) { return values[std::min(place, 2)]; });
     }
-    // The input curve gives any three values for the channels of cameraFrame, which are 0, 2 and 4.
+    // Makes the input curve give any three values for the channels of cameraFrame, which are 0, 2 and 4.
     void setCamera(Values channels)
     {
         curveOffset = channels[0];
@@ -87,7 +87,7 @@ std::vector<Sample> convert(Params& params, bool cells, uint32_t flags, uint32_t
     return picture;
 }
 
-// A pixel's linear values, as they reach the output curve.
+// Returns a pixel's linear values as they reach the output curve.
 Values develop(Params& params, bool cells, uint32_t flags, const Frame& frame, const OutputRect& rect = {0, 0, 1, 1},
     uint32_t row = 0, uint32_t column = 0)
 {
@@ -99,14 +99,14 @@ Values develop(Params& params, bool cells, uint32_t flags, const Frame& frame, c
 TEST(KnownPixels, ColoursBetweenSites)
 {
     const struct {
-        std::array<int, 3> guide; // at the first site, between the two, at the second
+        std::array<int, 3> guide; // at the first site, between the two and at the second
         std::array<int, 2> sites;
         float floor;
         float colour;
     } cases[]{
         {{100, 175, 200}, {40, 80}, 38, 70}, {{100, 120, 110}, {40, 80}, 38, 65}, // a step that may be noise
         {{100, 120, 110}, {40, 80}, 0, 80}, {{500, 500, 500}, {40, 81}, 0, 61}, {{500, 500, 500}, {-101, 0}, 20, -50},
-        {{3113, 3111, 3075}, {740, 3445}, 20, 883}, // 882 with an exact division
+        {{3113, 3111, 3075}, {740, 3445}, 20, 883}, // an exact division gives 882
     };
     for (const auto& [guide, sites, floor, colour] : cases) {
         Params params;
@@ -121,8 +121,8 @@ TEST(KnownPixels, ColoursBetweenSites)
     }
 }
 
-// In the middle of four sites. Guided by plane 0, the colour is a quarter of the way from the first to the last one;
-// the other two stand for their mean.
+// The pixel lies in the middle of four sites. Plane 0 guides the colour a quarter of the way from the first site to the
+// last. The other two sites contribute their mean.
 TEST(KnownPixels, ColoursAmongFourSites)
 {
     const struct {
@@ -225,7 +225,7 @@ TEST(KnownPixels, ChannelsFromPlanes)
     };
     for (const auto& [cells, samples, channels] : cases) {
         Params params;
-        params.anamorphicMode = cells ? 5 : 0; // hands even planes on as they are
+        params.anamorphicMode = cells ? 5 : 0; // mode 5 doesn't change planes whose rows are all equal
         const Frame frame = evenFrame(samples[0], samples[1], samples[2]);
         EXPECT_EQ(develop(params, cells, 0, frame, {0, 0, 1, 2}), channels) << "from " << samples[0];
     }
@@ -285,7 +285,7 @@ TEST(KnownPixels, HighlightRecovery)
     }
 }
 
-// The ramp of a clip level of 0 is infinite, and its offset no number.
+// For a clip level of 0, the ramp is infinite and its offset is NaN.
 TEST(KnownPixels, HighlightsWithoutClipLevel)
 {
     Params params;
@@ -330,7 +330,7 @@ TEST(KnownPixels, GamutCompression)
     }
 }
 
-// All entries are black but 101 and the last one, which interpolation never reaches.
+// All entries are black except 101 and the last one, which interpolation never reaches.
 TEST(KnownPixels, PlacesOnTheOutputCurve)
 {
     const struct {
@@ -423,7 +423,7 @@ TEST(KnownPixels, Cube)
     }
 }
 
-// The only entry of a cube comes out of every pixel.
+// The only entry of a cube must come out of every pixel.
 template <class Sample>
 std::vector<Sample> store(uint32_t format, const Values& colour)
 {

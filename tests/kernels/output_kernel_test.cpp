@@ -1,5 +1,6 @@
-// All output kernels against the plain version, on small pictures: every option, format, layout and anamorphic mode,
-// any width and place of the crop, any division into bands, and nothing written outside the picture.
+// Compares all output kernels with the plain version on small pictures: every option, format, layout and anamorphic
+// mode, any width and place of the crop, and any division into bands. Also checks that nothing is written outside the
+// picture.
 
 #include "kernel_params.h"
 #include "plain_kernel.h"
@@ -17,7 +18,7 @@ using Flags = OutputKernelFlags;
 
 constexpr int planeWidth = 320, planeHeight = 40; // more than two strips
 
-// Planes of their exact size, so that the address sanitizer sees any read beyond them.
+// The planes have their exact size, so that the address sanitizer sees any read beyond them.
 struct Frame {
     std::vector<uint16_t> plane0;
     std::vector<int16_t> plane1, plane2;
@@ -59,7 +60,7 @@ void setRect(OutputKernelParams& params, const OutputRect& rect)
     params.chromaPlaneRect = {rect.width / 2, rect.height / 2, rect.x / 2, rect.y / 2};
 }
 
-// The kernel's picture, made in bands, last one first; fails when a byte around it changes.
+// Returns the kernel's picture, made in bands from the last to the first. Fails when a byte around the picture changes.
 std::vector<uint8_t> run(const Options& options, const OutputKernelParams& params, const DecodedPlanes& planes,
     const OutputRect& rect, const Lut3D& lut, uint32_t bandRows, size_t size)
 {
@@ -158,8 +159,7 @@ TEST(OutputKernel, ReadsNothingBeyondA3DLut)
     }
 }
 
-// A clip's metadata may hold anything: a white balance of 0, an exposure that is no number, a 3D LUT with infinite
-// colours.
+// A clip's metadata may hold anything: a white balance of 0, an exposure of NaN, a 3D LUT with infinite colours.
 TEST(OutputKernel, UntrustedParametersGiveADefinedPicture)
 {
     constexpr float infinity = std::numeric_limits<float>::infinity(), nan = std::numeric_limits<float>::quiet_NaN();
@@ -182,7 +182,7 @@ TEST(OutputKernel, UntrustedParametersGiveADefinedPicture)
                         const Lut3D lut{cube.data(), 2};
                         auto expected = convert(options, *params, frame.planes(), rect, lut);
                         auto picture = run(options, *params, frame.planes(), rect, lut, 2, expected.size());
-                        if (format == 6) { // every NaN is as good as another
+                        if (format == 6) { // any NaN is as good as another
                             for (auto* bytes : {&expected, &picture})
                                 for (size_t i = 0; i < bytes->size(); i += 4) {
                                     float value;

@@ -1,4 +1,4 @@
-// The parameter block of the output kernels, and the choice of the kernel.
+// Checks the parameter block of the output kernels and the choice of the kernel.
 
 #include "colour/processing_parameters.h"
 #include "kernels/output_kernel.h"

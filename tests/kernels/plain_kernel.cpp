@@ -1,4 +1,4 @@
-// Every stage of an output kernel as a function of one pixel.
+// Each stage of an output kernel is a function of one pixel here.
 
 #include "plain_kernel.h"
 
@@ -36,7 +36,7 @@ Sample at(const Sample* plane, int stride, int rows, int row, int column)
     return plane[ptrdiff_t(std::clamp(row, 0, rows - 1)) * stride + std::clamp(column, 0, stride - 1)];
 }
 
-// Weights in 1 / 100,000 with the offset of their row.
+// A weight in 1 / 100,000 and the offset of the row that it belongs to.
 struct Weight {
     int row;
     int weight;
@@ -162,7 +162,7 @@ Values cellInputs(const OutputKernelParams& p, const DecodedPlanes& planes, bool
         return in;
     }
 
-    // The nearest whole cell, samples and difference together.
+    // Returns the nearest whole cell. Samples and difference are both taken from it.
     const auto nearest = [](int cell, int origin, int size, int chromaOrigin) {
         while (origin + 2 * cell < 0 || chromaOrigin + cell < 0) ++cell;
         while (origin + 2 * cell + 1 >= size || chromaOrigin + cell >= size / 2) --cell;

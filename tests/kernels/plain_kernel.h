@@ -1,4 +1,5 @@
-// The output kernels once more, one pixel at a time and as plainly as can be, to compare the fast ones with.
+// The output kernels once more, one pixel at a time and as plain as possible. The tests compare the fast kernels with
+// them.
 
 #pragma once
 
@@ -26,14 +27,15 @@ struct Lut3D {
 
 using Values = std::array<float, 3>;
 
-// Between two colour sites, times four.
+// Returns four times the colour between two sites.
 int interpolateSites(int guide0, int centre, int guide1, int site0, int site1, int floor);
 
-// The inputs of output pixel (row, column), counted in the unflipped picture.
+// Returns the inputs of output pixel (row, column), counted in the unflipped picture.
 Values pixelInputs(const Options& options, const OutputKernelParams& params, const DecodedPlanes& planes,
     const OutputRect& rect, int row, int column);
 
-// Camera channels before the gains, the result of the colour matrix, and the values that the format stores.
+// These return the camera channels before the gains, the result of the colour matrix, and the values that the format
+// stores.
 Values cameraChannels(const Options& options, const OutputKernelParams& params, Values inputs);
 Values outputChannels(const Options& options, const OutputKernelParams& params, Values camera);
 Values finishedValues(const Options& options, const OutputKernelParams& params, const Lut3D& lut, Values output);
@@ -42,7 +44,7 @@ Values sample3DLut(const Lut3D& lut, Values values);
 
 uint32_t outputRowCount(const OutputKernelParams& params, const OutputRect& rect);
 
-// The whole picture.
+// Makes the whole picture.
 std::vector<uint8_t> convert(const Options& options, const OutputKernelParams& params, const DecodedPlanes& planes,
     const OutputRect& rect, const Lut3D& lut);
 

@@ -1,4 +1,4 @@
-// Rebuilt colours against the plain version, on both sides of the limits between the two kinds of arithmetic.
+// Compares rebuilt colours with the plain version, on both sides of the limits between the two kinds of arithmetic.
 
 #include "kernel_params.h"
 #include "kernels/rebuilt_source.h"
@@ -14,9 +14,9 @@ constexpr int width = 300, height = 24;
 
 struct Samples {
     const char* name;
-    int guideEnd, siteEnd; // guides lie below the first, sites within plus and minus the second
+    int guideEnd, siteEnd; // guides lie below the first, and sites between minus and plus the second
     bool extremesOnly = false;
-    int outliers = 0; // of any value, in each plane
+    int outliers = 0; // this many samples of each plane may have any value
 };
 
 template <class Sample>

@@ -1,4 +1,4 @@
-// Where the noise of a macroblock comes from and where it goes.
+// Checks where the noise of a macroblock comes from and where it goes.
 
 #include "decode/tiles/coefficient_layout.h"
 #include "decode/tiles/dither.h"
@@ -34,7 +34,7 @@ Noise secondMacroblock(uint32_t variant, uint32_t scaleIndex, const Dequantisati
     return noise;
 }
 
-// One output after another of the generator, folded to -26..26.
+// Gives the generator's outputs one after another, folded to -26..26.
 class FoldedBytes {
 public:
     std::vector<int> next(size_t outputs)
@@ -100,7 +100,7 @@ TEST(Dither, FillsTheBlocksOfThreePlanes)
     EXPECT_TRUE(std::ranges::equal(noise.half, expected.half));
 }
 
-// Blocks of 12 x 12 begin like those of 8 x 8, which the sample clips show, and have a ninth row and column.
+// Blocks of 12 x 12 begin like those of 8 x 8, which the sample clips cover. They also have a ninth row and column.
 TEST(Dither, FillsLargerBlocksLikeSmallerOnes)
 {
     const DequantisationBlock block = amplitudes(30000, 30000);

@@ -1,4 +1,4 @@
-// Which edges between blocks are smoothed, where each field of the aux plane applies, and by how much.
+// Checks which edges between blocks are smoothed, where each field of the aux plane applies, and by how much.
 
 #include "decode/tiles/tile_boundary_filter.h"
 
@@ -20,7 +20,7 @@ TEST(BlockEdges, FieldsOfTheAuxPlaneChooseTheirSegment)
         uint32_t byte, shift;
         uint32_t row, column, rows, columns; // in eighths of a macroblock's width and halves of its height
     };
-    // A horizontal edge changes a row on each side of it, a vertical one a column.
+    // A horizontal edge changes one row on each side, a vertical edge one column.
     const std::vector<Segment> segments[] = {{},
         {{0, 6, 0, 0, 0, 4}, {0, 2, 0, 4, 0, 4}, {0, 4, 0, 4, 2, 0}, {0, 0, 0, 8, 2, 0}},
         {{0, 6, 0, 0, 0, 2}, {0, 4, 0, 2, 0, 2}, {1, 6, 0, 4, 0, 2}, {1, 4, 0, 6, 0, 2}, {0, 2, 0, 4, 1, 0},
@@ -74,7 +74,7 @@ TEST(BlockEdges, BothSidesAreComputedFromTheOldSamples)
         EXPECT_EQ((std::array{down[7 * 16], down[8 * 16 + 15]}), smoothed[i]);
     }
 
-    // A weighted sum that leaves 16 bits wraps at horizontal edges only.
+    // A weighted sum that needs more than 16 bits wraps, but only at horizontal edges.
     uint8_t auxBytes[2] = {0xFF, 0xFF};
     const MacroblockPlane auxPlane{auxBytes, 1, 1, 1};
     std::vector<uint16_t> samples(16 * 16 + 1, 4095);
@@ -111,7 +111,7 @@ TEST(TileBoundaryFilter, SmoothsTheEdgesThatTheTilesLeave)
     };
     std::mt19937 random(1);
     for (const Grid& grid : grids) {
-        // Room for less than a macroblock at the right and the lower border, which belongs to the last tiles.
+        // Leaves room for less than a macroblock at the right and the lower border. It belongs to the last tiles.
         constexpr uint32_t rest = 3;
         ZelkFrameHeader header{};
         header.layoutVariant = 1;
@@ -156,7 +156,8 @@ TEST(TileBoundaryFilter, SmoothsTheEdgesThatTheTilesLeave)
                 for (uint32_t column = 0, tile = 0; column + 1 < across; ++column) {
                     if (column == tileEnd) tileEnd += grid.widths[++tile];
                     if (border || column + 1 == tileEnd) smoothMacroblock(tileTop + row, column);
-                    if (height == 1 && grid.heights[0] > 1) smoothMacroblock(tileTop + row, column); // on purpose
+                    // The format wants these edges smoothed twice.
+                    if (height == 1 && grid.heights[0] > 1) smoothMacroblock(tileTop + row, column);
                 }
             }
             tileTop += height;

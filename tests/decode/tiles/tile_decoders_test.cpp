@@ -1,4 +1,4 @@
-// Tiles against the planes of the sample clips and against plain decoders.
+// Compares tiles with the planes of the sample clips and with plain decoders.
 
 #include "decode/tiles/coefficient_layout.h"
 #include "decode/tiles/inverse_transforms.h"
@@ -34,7 +34,7 @@ Bytes firstFrame(const std::string& clip)
     }
 }
 
-// How many samples are further apart; 0 counts all that differ.
+// Counts the samples that differ by more than this distance.
 template <class Sample>
 size_t countApart(const std::vector<Sample>& one, const std::vector<Sample>& other, int distance)
 {
@@ -135,7 +135,7 @@ TEST(TileDecoders, AgreeWithPlainDecoders)
     }
 }
 
-// Back-ends get coefficients in place of samples. Transformed here, they must give the same planes.
+// Back-ends get coefficients instead of samples. We transform them here, and they must give the same planes.
 template <uint32_t variant, uint32_t scaleIndex>
 void transformMacroblock(
     const TileDecodeJob& tile, size_t row, size_t column, const std::array<const int16_t*, 4>& blocks)
@@ -171,8 +171,8 @@ bool decodeThroughRecords(const TileDecodeJob& tile, const DequantisationBlock& 
         for (size_t column = 0; column < tile.widthBlocks; ++column) {
             const int16_t* record = &records[(row * tile.widthBlocks + column) * size];
             std::vector<int16_t> whole(2 * (fullSize + halfSize));
-            if (size !=
-                whole.size()) { // the smallest records of layout variant 0: two means, and five frequencies twice
+            // The smallest records of layout variant 0 hold two means and twice five frequencies.
+            if (size != whole.size()) {
                 for (size_t i : {0, 1}) {
                     whole[i * fullSize] = record[i];
                     for (size_t j = 0; j < 5; ++j)
@@ -230,8 +230,8 @@ TEST(TileDecoders, CoefficientsGiveTheSamePlanes)
     }
 }
 
-// A damaged tile stops cleanly, whatever it holds, and gives the same planes as the plain decoder. The frame ends where
-// its memory does, so that the address sanitizer sees any read behind it.
+// A damaged tile must stop cleanly, whatever it holds, and give the same planes as the plain decoder. The frame ends
+// where its memory ends, so that the address sanitizer sees any read behind it.
 TEST(TileDecoders, SurviveDamage)
 {
     std::vector<Bytes> frames;
@@ -270,7 +270,7 @@ TEST(TileDecoders, SurviveDamage)
         for (uint32_t scale = headerOf(frame).scaleOffset(); scale < 4; ++scale) {
             const FramePlanes planes = decodeFrame(frame, scale);
             EXPECT_EQ(planes, decodeFrame(frame, scale));
-            Bytes soundWeights = frame; // damaged ones would multiply a difference in rounding
+            Bytes soundWeights = frame; // damaged weights would multiply a difference in rounding
             reinterpret_cast<ZelkFrameHeader*>(soundWeights.data())->edgeFilterWeights = FrameSettings{}.edgeWeights;
             const FramePlanes even = decodeFrame(soundWeights, scale, false);
             const FramePlanes expected = decodeFrame(soundWeights, scale, false, plainTileDecoder(scale));
