@@ -8,7 +8,7 @@
 #include "decode/services/back_end.h"
 #include "decode/services/instruction_set_services.h"
 #include "decode/tile_geometry.h"
-#include "frame_encoder.h"
+#include "decoder_frames.h"
 #include "frame_planes.h"
 #include "fuzz.h"
 #include "platform/memory.h"
@@ -30,19 +30,18 @@ struct Frame {
     ZelkFrameHeader header;
 };
 
-// Returns the first frame of a sample clip. It has no bytes when its header is refused.
-Frame sampleFrame(int variant, const std::function<void(Bytes& bytes)>& damage = {})
+// The frame has no bytes when its header is refused.
+Frame makeFrame(Bytes bytes)
 {
-    const Bytes clip = readFile(ZELK_TEST_DATA "/variant" + std::to_string(variant) + ".zelk");
-    constexpr std::string_view magic = "zelk";
-    const auto start = std::search(clip.begin(), clip.end(), magic.begin(), magic.end());
-    Frame frame;
-    std::memcpy(&frame.header, &*start, sizeof frame.header);
-    frame.bytes.assign(start, start + __builtin_bswap32(frame.header.frameSize));
-    if (damage) damage(frame.bytes);
+    Frame frame{std::move(bytes), {}};
     std::memcpy(&frame.header, frame.bytes.data(), sizeof frame.header);
     if (!convertFrameHeader(frame.header, frame.bytes.size(), 0)) frame.bytes.clear();
     return frame;
+}
+
+Frame sampleFrame(int variant)
+{
+    return makeFrame(readSampleFrame("variant" + std::to_string(variant)));
 }
 
 const ProcessingParameters& plainParameters()
@@ -225,23 +224,10 @@ TEST(FrameJob, DecodesTheSampleFrames)
     EXPECT_EQ(files, 15);
 }
 
-// The tiles have different sizes, and the last ones are small.
-FrameSettings unevenTiles(uint32_t variant)
-{
-    return {.width = 480,
-        .height = 244,
-        .layoutVariant = variant,
-        .tileRows = 3,
-        .columnWidths = {144, 288, 48},
-        .rowHeight = 96,
-        .quality = 8};
-}
-
 Frame encode(const FrameSettings& settings, float grain = 0.3f)
 {
-    Frame frame{encodeFrame(settings, movingScene(0, grain)), {}};
-    std::memcpy(&frame.header, frame.bytes.data(), sizeof frame.header);
-    EXPECT_TRUE(convertFrameHeader(frame.header, frame.bytes.size(), 0));
+    const Frame frame = makeFrame(encodeFrame(settings, movingScene(0, grain)));
+    EXPECT_FALSE(frame.bytes.empty());
     return frame;
 }
 
@@ -250,9 +236,7 @@ TEST(FrameJob, JoinsTheTilesOfEveryLayout)
     Scheduler scheduler;
     for (uint32_t variant = 0; variant < 4; ++variant) {
         for (uint8_t auxDepthCode = 0; auxDepthCode < (variant == 2 ? 3 : 4); ++auxDepthCode) {
-            FrameSettings encoding = unevenTiles(variant);
-            encoding.auxDepthCode = auxDepthCode;
-            encoding.auxValue = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; };
+            FrameSettings encoding = unevenTiles(variant, auxDepthCode);
             encoding.ditherLevel = 300;
             const Frame frame = encode(encoding);
             Bytes converted = frame.bytes;
@@ -286,9 +270,7 @@ TEST(FrameJob, PlacesCoefficientsByMacroblock)
 {
     Scheduler scheduler;
     for (uint32_t variant = 0; variant < 4; ++variant) {
-        FrameSettings encoding = unevenTiles(variant);
-        encoding.auxDepthCode = 2;
-        encoding.auxValue = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; };
+        FrameSettings encoding = unevenTiles(variant, 2);
         const Frame tiled = encode(encoding);
         encoding.columnWidths = {480};
         encoding.tileRows = 1;
@@ -500,12 +482,12 @@ TEST(FrameJob, SurvivesRandomDamage)
 {
     Scheduler scheduler;
     fuzz(200, [&](std::mt19937& random, uint32_t round) {
-        Frame frame = sampleFrame(round % 4, [&](Bytes& bytes) {
-            const uint32_t headerBytes = random() % 3;
-            for (uint32_t n = 0; n < headerBytes; ++n) bytes[8 + random() % 200] = uint8_t(random());
-            for (uint32_t n = random() % 20; n > 0; --n)
-                bytes[frameHeaderSize + random() % (bytes.size() - frameHeaderSize)] = uint8_t(random());
-        });
+        Bytes bytes = readSampleFrame("variant" + std::to_string(round % 4));
+        const uint32_t headerBytes = random() % 3;
+        for (uint32_t n = 0; n < headerBytes; ++n) bytes[8 + random() % 200] = uint8_t(random());
+        for (uint32_t n = random() % 20; n > 0; --n)
+            bytes[frameHeaderSize + random() % (bytes.size() - frameHeaderSize)] = uint8_t(random());
+        const Frame frame = makeFrame(std::move(bytes));
         if (frame.bytes.empty() || frame.header.width * frame.header.height > 1 << 20) return;
         const uint32_t scale = random() % scaleCount(frame);
         expectSameResults(scheduler, frame, {.jobFlags = decode | process, .scale = scale}, std::to_string(round));

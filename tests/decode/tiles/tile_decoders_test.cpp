@@ -3,7 +3,7 @@
 #include "decode/tiles/coefficient_layout.h"
 #include "decode/tiles/inverse_transforms.h"
 #include "decode/tiles/tile_decoders.h"
-#include "frame_encoder.h"
+#include "decoder_frames.h"
 #include "frame_planes.h"
 #include "fuzz.h"
 
@@ -18,20 +18,6 @@ namespace {
 const ZelkFrameHeader& headerOf(const Bytes& frame)
 {
     return *reinterpret_cast<const ZelkFrameHeader*>(frame.data());
-}
-
-Bytes firstFrame(const std::string& clip)
-{
-    const Bytes file = readFile(std::filesystem::path(ZELK_TEST_DATA) / clip);
-    constexpr std::string_view magic = "zelk";
-    for (auto at = file.begin();; ++at) { // "zelk" stands elsewhere too
-        at = std::search(at, file.end(), magic.begin(), magic.end());
-        if (file.end() - at < ptrdiff_t(frameHeaderSize)) return {};
-        const ptrdiff_t size = at[4] << 24 | at[5] << 16 | at[6] << 8 | at[7];
-        if (size < ptrdiff_t(frameHeaderSize) || size > file.end() - at) continue;
-        Bytes frame(at, at + size);
-        if (convertFrame(frame)) return frame;
-    }
 }
 
 // Counts the samples that differ by more than this distance.
@@ -71,8 +57,8 @@ TEST(TileDecoders, GiveThePlanesOfTheSampleClips)
 {
     for (const SamplePlanes& sample : samplePlanes) {
         SCOPED_TRACE(std::string(sample.clip) + "-" + sample.planes);
-        const Bytes frame = firstFrame(std::string(sample.clip) + ".zelk");
-        ASSERT_FALSE(frame.empty());
+        Bytes frame = readSampleFrame(sample.clip);
+        ASSERT_TRUE(convertFrame(frame));
         FramePlanes planes = decodeFrame(frame, sample.scaleIndex);
         EXPECT_TRUE(planes.intact);
         if (hasAuxPlane(headerOf(frame), sample.scaleIndex)) smoothTileBoundaries(planes, frame, sample.scaleIndex);
@@ -97,20 +83,6 @@ TEST(TileDecoders, GiveThePlanesOfTheSampleClips)
         EXPECT_EQ(planes.auxPlane, take(planes.auxPlane));
         EXPECT_TRUE(expected.empty());
     }
-}
-
-FrameSettings unevenTiles(uint32_t variant, uint8_t auxDepthCode)
-{
-    return {.width = 480,
-        .height = 244,
-        .layoutVariant = variant,
-        .tileRows = 3,
-        .columnWidths = {144, 48, 288},
-        .rowHeight = 96,
-        .quality = 8,
-        .quantTableSelect = uint8_t(auxDepthCode % 2 ? 34 : 0),
-        .auxDepthCode = auxDepthCode,
-        .auxValue = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; }};
 }
 
 TEST(TileDecoders, AgreeWithPlainDecoders)
