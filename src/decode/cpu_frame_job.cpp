@@ -69,8 +69,8 @@ void CpuFrameJob::placePlanes()
 
 DecodedPlanes CpuFrameJob::decodedPlanes() const
 {
-    return {reinterpret_cast<const uint16_t*>(planes[0].data), reinterpret_cast<const int16_t*>(planes[1].data),
-        reinterpret_cast<const int16_t*>(planes[2].data), int(geometry.planeWidth), int(geometry.planeHeight)};
+    return {planes[0].at<uint16_t>(0, 0), planes[1].at<int16_t>(0, 0), planes[2].at<int16_t>(0, 0),
+        int(geometry.planeWidth), int(geometry.planeHeight)};
 }
 
 OutputRequest CpuFrameJob::outputRequest() const
@@ -100,7 +100,7 @@ bool CpuFrameJob::preparePicture(const OutputKernelParams& pictureParams, Instru
         reconstructionSamples = samples;
     }
     auto* colour = reinterpret_cast<int16_t*>(reconstructionBuffer.get());
-    reconstructed = {reinterpret_cast<uint16_t*>(planes[0].data), colour, colour + planeSamples};
+    reconstructed = {planes[0].at<uint16_t>(0, 0), colour, colour + planeSamples};
     if (cells) reconstructed.plane0 = reconstructionBuffer.get() + 2 * planeSamples;
     return true;
 }

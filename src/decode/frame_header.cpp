@@ -11,9 +11,6 @@
 namespace zelk {
 namespace {
 
-constexpr std::array<BlockSize, 4> blockSizes{{{8, 16}, {12, 24}, {6, 24}, {0, 0}}};
-constexpr std::array<BlockSize, 4> subBlockSizes{{{4, 8}, {6, 12}, {6, 12}, {0, 0}}};
-
 void swapBytes(uint16_t& value)
 {
     value = __builtin_bswap16(value);
@@ -133,11 +130,11 @@ TilePartition tilePartition(const ZelkFrameHeader& header, uint32_t partition, u
 
 const BlockSize& blockSizePair(const ZelkFrameHeader& header)
 {
-    return blockSizes[header.blockMode()];
+    return MacroblockScaleTable[header.layoutVariant][0].plane0;
 }
 const BlockSize& subBlockSizePair(const ZelkFrameHeader& header)
 {
-    return subBlockSizes[header.blockMode()];
+    return MacroblockScaleTable[header.layoutVariant][0].chroma;
 }
 
 uint32_t auxBits(const ZelkFrameHeader& header)
@@ -164,8 +161,7 @@ ScaledGeometry computeScaledGeometry(
     const ZelkFrameHeader& header, const FrameRectangle& requested, uint32_t requestedScaleIndex)
 {
     const BlockSize& block = blockSizePair(header);
-    const uint32_t offset = header.scaleOffset();
-    const BlockSize& finest = offset ? MacroblockScaleTable[header.layoutVariant][offset].plane0 : block;
+    const BlockSize& finest = MacroblockScaleTable[header.layoutVariant][header.scaleOffset()].plane0;
     const auto stored = [](uint32_t value, uint32_t blockSize, uint32_t finestSize) {
         return int32_t(uint64_t(value) * blockSize / finestSize);
     };
