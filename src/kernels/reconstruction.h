@@ -1,4 +1,4 @@
-// Rebuilds planes 1 and 2 at the full size of plane 0, for pictures whose rows are resampled. Resampling needs the
+// Rebuilds planes at the full size of plane 0, for pictures whose rows are resampled. Resampling needs the
 // neighbours of every row.
 
 #pragma once

@@ -15,7 +15,7 @@ struct BlockShapes {
     BlockSize half;
 };
 
-// The frequencies that are left of a block at a scale. Layout variant 0 uses all of them at every scale.
+// The frequencies that are left of a block at a scale. Layout variant 0 keeps whole blocks at every scale.
 constexpr BlockShapes blockShapes(uint32_t layoutVariant, uint32_t scaleIndex)
 {
     const ScaledBlock& block = MacroblockScaleTable[layoutVariant][layoutVariant ? scaleIndex : 0];

@@ -14,8 +14,8 @@ namespace zelk {
 // for all half-size planes.
 using DitherAmplitudeTable = std::array<std::array<int16_t, 8>, 12>;
 
-// Factors are 16.16 fixed point. In a block of so many rows, horizontal frequency u and vertical frequency v have entry
-// rows x u + v. Coefficients have the same order everywhere.
+// Factors are 16.16 fixed point. The factor of horizontal frequency u and vertical frequency v is entry rows x u + v,
+// with the rows of the block. Coefficients have the same order everywhere.
 struct alignas(32) DequantisationBlock {
     std::array<uint32_t, 144> fullPlaneFactors;
     std::array<uint32_t, 144> halfPlaneFactors;
