@@ -1,5 +1,3 @@
-// Admission of frames to the workers, and what frames share: parameter blocks, and job objects with their memory.
-
 #include "decode/frame_job_scheduler.h"
 
 #include "decode/cpu_frame_job.h"
@@ -17,7 +15,7 @@ namespace zelk {
 
 struct FrameJobScheduler::State {
     struct Job : CpuFrameJob {
-        using CpuFrameJob::params; // null unless they were taken from the cache
+        using CpuFrameJob::params; // null unless it comes from the cache
         State* scheduler;
         void* token;
     };
@@ -33,7 +31,7 @@ struct FrameJobScheduler::State {
     JobStepReceiver* dispatcher = nullptr;
     InstructionSetServices* instructionSet = nullptr;
 
-    std::mutex mutex; // for the next four
+    std::mutex mutex; // protects the next four
     std::condition_variable jobDone;
     size_t pendingJobs = 0;
     std::vector<std::unique_ptr<Job>> idleJobs;
@@ -42,14 +40,14 @@ struct FrameJobScheduler::State {
     std::optional<TaskExecutor> executor;
 };
 
-// Waits while as many frames are in flight as there are parameter blocks.
+// Waits while every parameter block may be in use.
 FrameJobScheduler::State::AdmittedJob FrameJobScheduler::State::admit()
 {
     constexpr size_t maxPendingJobs = OutputKernelParamsCache::slotCount;
     std::unique_lock lock(mutex);
     jobDone.wait(lock, [&] { return pendingJobs < maxPendingJobs; });
     if (idleJobs.empty()) {
-        idleJobs.reserve(maxPendingJobs); // so that dismiss never needs memory
+        idleJobs.reserve(maxPendingJobs); // so that dismiss() needs no memory
         idleJobs.push_back(std::make_unique<Job>());
     }
     Job* job = idleJobs.back().release();
@@ -64,7 +62,7 @@ void FrameJobScheduler::State::dismiss(Job* job)
 {
     const std::lock_guard lock(mutex);
     if (job->params) paramsCache.release(job->params);
-    if (--pendingJobs == 0) { // this job is the next to be used again, and alone keeps its large buffer
+    if (--pendingJobs == 0) { // the next frame uses this job again, so only this one keeps its large buffer
         for (const auto& idle : idleJobs) idle->freeReconstructionBuffer();
     }
     idleJobs.emplace_back(job);
@@ -125,7 +123,7 @@ bool FrameJobScheduler::submitFrameJob(
         if (!job->preparePicture(*job->params, *instructionSet)) return false;
     }
     state->executor->run(job->buildGraph(), State::onFrameJobComplete, job.get());
-    (void)job.release(); // it dismisses itself, perhaps already has
+    (void)job.release(); // the job now dismisses itself, or already has
     return true;
 }
 

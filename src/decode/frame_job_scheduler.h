@@ -1,4 +1,5 @@
-// Decodes and develops frames on the processor: each frame is a graph of tasks on one set of worker threads.
+// Decodes and develops frames on the processor. Each frame is a graph of tasks, and one set of worker threads runs them
+// all.
 
 #pragma once
 
@@ -19,16 +20,16 @@ public:
     FrameJobScheduler(const FrameJobScheduler&) = delete;
     FrameJobScheduler& operator=(const FrameJobScheduler&) = delete;
 
-    // All three come before the first frame, or while idle.
+    // Call these three before the first frame, or while idle.
     void setDispatcher(JobStepReceiver* dispatcher);
     void setInstructionSet(InstructionSetServices* instructionSet);
-    // At most one for each hardware thread, which 0 stands for. Throws without threads.
+    // Starts at most one worker for each hardware thread; 0 starts them all. Throws when a thread can't be started.
     void startWorkers(uint32_t count);
 
-    // Hands a frame to the workers and returns; blocks while 32 frames are in flight. The parameters may be null when
-    // the flags ask for no image. True: JobStepReceiver::onJobStepDone follows exactly once, from a worker thread and
-    // perhaps before this call returns; until then the request and its buffers must stay. False: refused, and nothing
-    // follows.
+    // Hands a frame to the workers and returns. Blocks while 32 frames are in flight. The parameters may be null when
+    // the flags ask for no image. After it returns true, JobStepReceiver::onJobStepDone follows exactly once, from a
+    // worker thread and perhaps before this call returns; the request and its buffers must stay until then. After
+    // false, nothing follows.
     bool submitFrameJob(
         uint32_t jobFlags, const ProcessingParameters* parameters, const FrameJobRequest* request, void* jobToken);
 

@@ -1,6 +1,6 @@
-// What a decode back-end offers and what it gets. Back-ends other than the built-in one are libraries of their own
-// that call and are called through these tables, so the order of the operations is fixed. Operations named
-// `reserved` are not called by this library.
+// What a decode back-end offers and what it receives. All back-ends except the built-in one are libraries of their own.
+// They call and are called through these tables, so the order of the operations is fixed. This library doesn't call the
+// operations named `reserved`.
 
 #pragma once
 
@@ -17,20 +17,20 @@ class InstructionSetKernels;
 struct FrameJobRequest;
 struct ProcessingParameters;
 
-// Where a step of a job reports that it has ended; the job dispatcher.
+// Steps of a job report to it when they end. The job dispatcher implements it.
 class JobStepReceiver {
 public:
     virtual ~JobStepReceiver() = default;
     virtual void onJobStepDone(bool success, void* job) = 0;
 };
 
-// Takes the steps of a job that run on a device.
+// Runs the steps of a job that belong on a device.
 class DecoderPipeline {
 public:
     virtual void setDispatcher(JobStepReceiver* dispatcher) = 0;
-    virtual bool initialise(PipelineContext* context) = 0; // whether it can process on the device
+    virtual bool initialise(PipelineContext* context) = 0; // returns whether it can process on the device
     virtual void shutdown() = 0;
-    // After true, JobStepReceiver::onJobStepDone follows exactly once, from any thread.
+    // If it returns true, JobStepReceiver::onJobStepDone follows exactly once, from any thread.
     virtual bool submitFrameJob(
         uint32_t jobFlags, const ProcessingParameters* parameters, const FrameJobRequest* request, void* job) = 0;
     virtual bool prepareForQueue(void* context, void* commandQueue) = 0;
@@ -82,7 +82,7 @@ public:
     virtual uint32_t getPreferredTextureFormat() = 0;
     virtual TextureResource* createTextureResource(
         void* context, void* commandQueue, uint32_t width, uint32_t height, uint32_t format) = 0;
-    virtual DecoderPipeline* createDecodePipeline() = 0; // null: the back-end has none
+    virtual DecoderPipeline* createDecodePipeline() = 0; // null when the back-end has none
 };
 
 class InstructionSetLookup {
@@ -90,7 +90,7 @@ public:
     virtual ~InstructionSetLookup() = default;
     virtual uint32_t getSelectedId() = 0;
     virtual bool hasInstructionSet(uint32_t id) = 0;
-    virtual InstructionSetServices* findInstructionSet(uint32_t id) = 0; // null when unknown
+    virtual InstructionSetServices* findInstructionSet(uint32_t id) = 0; // null when the id is unknown
     virtual InstructionSetKernels* getKernels(uint32_t id) = 0;
 };
 

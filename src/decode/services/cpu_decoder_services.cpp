@@ -1,5 +1,3 @@
-// The instruction sets of the built-in back-end, and its textures.
-
 #include "decode/services/cpu_decoder_services.h"
 
 #include "decode/services/instruction_set_services.h"

@@ -1,5 +1,5 @@
-// The built-in back-end. Its buffers are plain memory, so most of its operations have nothing to do; its devices are
-// the instruction sets that kernels exist for.
+// The built-in back-end. Its buffers are plain memory, so most of its operations have nothing to do. Its devices are
+// the instruction sets that we have kernels for.
 
 #pragma once
 

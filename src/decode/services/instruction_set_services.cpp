@@ -1,5 +1,3 @@
-// The built-in instruction-set services: the choice of decoders, drivers and kernels for a frame.
-
 #include "decode/services/instruction_set_services.h"
 
 #include "corvantine_raw_api.h"

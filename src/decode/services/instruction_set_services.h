@@ -1,5 +1,5 @@
-// The kernels of the processor decoder for one family of vector instructions, and which of them a frame needs. One set
-// is built in; a library may bring another.
+// The kernels of the processor decoder for one family of vector instructions, and the choice among them for a frame.
+// One set is built in; libraries may bring others.
 
 #pragma once
 
@@ -13,11 +13,12 @@ namespace zelk {
 
 struct FrameJobRequest;
 
-// Smooths the upper edge of every 16 x 8 block of a rectangle, given in samples.
+// Smooths the upper edge of every 16 x 8 block in a rectangle, which is given in samples.
 using BlockBoundaryFilter = uint16_t* (*)(uint16_t* plane, uint32_t firstRow, uint32_t endRow, uint32_t firstColumn,
     uint32_t endColumn, uint32_t stride, const uint8_t* auxPlane, const uint8_t* edgeWeights);
 
-// Whole steps for callers outside the frame job. Rectangles are x, y, width, height; outputs are packed.
+// Operations on whole planes for callers outside the frame job. Rectangles are x, y, width, height. The outputs are
+// packed.
 class InstructionSetKernels {
 public:
     virtual ~InstructionSetKernels() = default;
@@ -38,18 +39,18 @@ public:
     virtual const char* getName() = 0;
     virtual InstructionSetKernels* getKernels() = 0;
 
-    // Once for each frame, before anything is selected.
+    // Call it once for each frame, before selecting anything.
     virtual void prepareTileDecoding(DequantisationBlock& factors, uint32_t scaleIndex, const ZelkFrameHeader& header,
         const FrameJobRequest& request) = 0;
-    // Null for a frame that no decoder can read.
+    // Returns null for a frame that no decoder can read.
     virtual TileDecoder selectTileDecoder(uint32_t jobFlags, uint32_t scaleIndex, const ZelkFrameHeader& header) = 0;
-    // Null for a format without a kernel.
+    // Returns null for a format without a kernel.
     virtual OutputKernel selectOutputKernel(uint32_t layoutVariant, ZelkResourceFormat resourceFormat,
         uint32_t scaleIndex, const OutputKernelParams& params, bool flip, uint32_t lutSize) = 0;
     virtual BlockBoundaryFilter getBlockBoundaryFilter() = 0;
     virtual ReconstructionDriver selectReconstructionDriver(uint32_t layoutVariant, uint32_t scaleIndex) = 0;
 
-    // The same as those of getKernels.
+    // These do the same as those of getKernels().
     virtual void reconstructPlanes(const OutputKernelParams* params, const int32_t rectangle[4], uint32_t phase,
         uint32_t width, const int16_t* plane0, const int16_t* plane1, const int16_t* plane2, int16_t* output0,
         int16_t* output1, int16_t* output2) = 0;
@@ -60,7 +61,7 @@ public:
         const float* input1, const float* input2, float* output0, float* output1, float* output2) = 0;
 };
 
-// The built-in set, "neon" on every processor. It lives as long as the library.
+// Returns the built-in set, which is called "neon" on every processor. It lives as long as the library.
 InstructionSetServices& neonInstructionSetServices();
 
 } // namespace zelk

@@ -1,5 +1,3 @@
-// Where back-end libraries are looked for, and their loading.
-
 #include "decode/services/plugin_manager.h"
 
 #include "decode/services/cpu_decoder_services.h"

@@ -1,5 +1,5 @@
-// Knows the six decode back-ends, finds and loads their libraries at the first request and hands out their services.
-// The one for the processor is built in.
+// Knows the six decode back-ends, loads their libraries when they are first asked for, and hands out their services.
+// The back-end for the processor is built in.
 
 #pragma once
 
@@ -30,37 +30,38 @@ public:
     virtual const char* getDecoderName(uint64_t index);          // null for an unknown index
     virtual DecoderServices* getDecoderServices(uint64_t index); // null when it can't be loaded
     virtual void unloadAll();
-    virtual int setPluginDirectoryFromAddress(const void* address); // 1, or 0 for a null address
+    virtual int setPluginDirectoryFromAddress(const void* address); // returns 1, or 0 for a null address
     virtual int setPluginDirectory(const char* directory);
     virtual float getParameter(int32_t index);
     virtual void setParameter(int32_t index, float value);
     virtual InstructionSetLookup* getInstructionSetLookup();
     virtual ~DecoderPluginManager();
-    virtual int setPluginDirectory(const std::string& directory); // unloads every back-end; 0 for an empty one
+    virtual int setPluginDirectory(const std::string& directory); // unloads every back-end; returns 0 for an empty one
 
-    void useOwnDirectory(); // the one that the library was loaded from, as at first
+    void useOwnDirectory(); // goes back to the directory that the library was loaded from
 
 private:
     struct DecoderBackendEntry {
         std::atomic<DecoderServices*> services = nullptr;
         void* library = nullptr;
     };
-    bool loadDecoderLibrary(uint64_t index); // under the mutex
-    void unloadEntries();                    // under the mutex
+    bool loadDecoderLibrary(uint64_t index); // call it under the mutex
+    void unloadEntries();                    // call it under the mutex
 
     std::array<DecoderBackendEntry, backEndCount> entries;
     std::mutex mutex;
-    // Absolute from the start: the loader may know the library by a path from the working directory of that moment.
+    // This must be absolute from the start. The loader may know the library by a relative path, and the working
+    // directory may change later.
     const std::string ownDirectory;
-    std::string pluginDirectory; // looked through first; ends with '/', like the other
+    std::string pluginDirectory; // searched first; ends with '/', like ownDirectory
     std::array<float, 12> parameters{};
 };
 
-// The process-wide one, made when the library is loaded.
+// Returns the only one of the process, which is made when the library is loaded.
 DecoderPluginManager& decoderPluginManager();
 
-// The plug-in directory that belongs to the image holding the address: a bundle's "Libraries" folder or the
-// image's own directory.
+// Returns the plug-in directory for the library or program that holds this address: a bundle's "Libraries" folder, or
+// else its own directory.
 std::string pluginDirectoryFromAddress(const void* address);
 std::string pluginDirectoryOfModule(std::string moduleDirectory);
 

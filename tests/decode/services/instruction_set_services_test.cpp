@@ -1,4 +1,4 @@
-// The built-in instruction-set services: what they are called, and the whole-plane steps for callers of their own.
+// Checks the names of the built-in instruction-set services, and their operations on whole planes.
 
 #include "corvantine_raw_api.h"
 #include "decode/services/instruction_set_services.h"
@@ -44,7 +44,7 @@ protected:
 
 TEST_F(PlaneOperations, ReconstructPlanesPacksWholeGroups)
 {
-    // Flat brightness: a colour plane is interpolated evenly. Plane 1 rises to the right, plane 2 downwards.
+    // With flat brightness, a colour plane is interpolated evenly. Plane 1 rises to the right, plane 2 downwards.
     constexpr uint32_t width = 40, height = 8;
     const std::vector<int16_t> plane0(width * height, 1000);
     std::vector<int16_t> plane1(width * height / 4), plane2(plane1.size());
@@ -60,8 +60,8 @@ TEST_F(PlaneOperations, ReconstructPlanesPacksWholeGroups)
     for (int32_t row = 0; row < 3; ++row) {
         for (int32_t column = 0; column < 20; ++column) {
             EXPECT_EQ(output[0][row * 32 + column], 1000);
-            EXPECT_EQ(output[1][row * 32 + column], (4 + column) * 10);  // sited at even places
-            EXPECT_EQ(output[2][row * 32 + column], (2 + row - 1) * 10); // at odd ones
+            EXPECT_EQ(output[1][row * 32 + column], (4 + column) * 10);  // its sites are in the even columns
+            EXPECT_EQ(output[2][row * 32 + column], (2 + row - 1) * 10); // its sites are in the odd rows
         }
     }
     for (const auto& plane : output) EXPECT_EQ(plane.back(), -7);
@@ -69,7 +69,7 @@ TEST_F(PlaneOperations, ReconstructPlanesPacksWholeGroups)
 
 TEST_F(PlaneOperations, ConvertPlanesToRgbTakesGroupsOfEight)
 {
-    // Brightness and the two differences, each with the channels that they stand for.
+    // Brightness and the two differences, with the channels that they stand for.
     struct Case {
         uint16_t y;
         int16_t a, b;
@@ -79,7 +79,7 @@ TEST_F(PlaneOperations, ConvertPlanesToRgbTakesGroupsOfEight)
         {100, 0, 0, {912, 912, 912}},    // below the knee: 4 v + 512
         {128, 0, 0, {1024, 1024, 1024}}, // from the knee on: v x v / 256 + 960
         {1000, 200, -100, {3157.265625f, 4485.390625f, 8079.140625f}},
-        {4095, 0, 0, {65535, 65535, 65535}}, // the most a channel may be
+        {4095, 0, 0, {65535, 65535, 65535}}, // the highest value of a channel
     };
     for (const Case& test : cases) {
         const std::vector<uint16_t> y(9, test.y);
@@ -107,7 +107,8 @@ TEST_F(PlaneOperations, ApplyColourMatrixEndsInTheOutputTable)
     constexpr uint32_t rectangle[]{0, 0, 3, 2}; // two rows of one group
     services.applyColourMatrix(params.get(), rectangle, red.data(), green.data(), blue.data(), output[0].data(),
         output[1].data(), output[2].data());
-    // Channels 20, 30, 10 become 25, 30, 10; at half of that the table holds squares and is read between its entries.
+    // The channels 20, 30 and 10 become 25, 30 and 10. The table holds squares, and we read it at half of these values,
+    // between its entries.
     EXPECT_EQ(output[0][15], 156.5f);
     EXPECT_EQ(output[1][15], 225);
     EXPECT_EQ(output[2][0], 25);

@@ -1,4 +1,4 @@
-// Where back-end libraries are looked for, and what the built-in back-end answers.
+// Checks where we look for back-end libraries, and what the built-in back-end returns.
 
 #include "corvantine_raw_api.h"
 #include "decode/services/cpu_decoder_services.h"
@@ -90,13 +90,13 @@ TEST(CpuBackEnd, TakesFurtherInstructionSetsFromLibraries)
     cpu.hasAvx = true;
     EXPECT_FALSE(registry.loadPlugins("/nowhere/", cpu));
     EXPECT_EQ(registry.getDeviceCount(), 1u);
-    for (int i = 0; i < 2; ++i) { // the second time it is there already
+    for (int i = 0; i < 2; ++i) { // the second time it is already loaded
         EXPECT_TRUE(registry.loadPlugins(ZELK_BACK_END_FOLDER "/", cpu));
         EXPECT_EQ(registry.getDeviceCount(), 2u);
         EXPECT_EQ(registry.getDefaultDeviceIndex(), 1u);
         EXPECT_STREQ(registry.getDeviceName(1), "NEON");
     }
-    cpu.hasAvx2 = true; // which has no library
+    cpu.hasAvx2 = true; // there is no library for it
     EXPECT_FALSE(registry.loadPlugins(ZELK_BACK_END_FOLDER "/", cpu));
     EXPECT_EQ(registry.getDeviceCount(), 2u);
 }
