@@ -3,6 +3,7 @@
 #include "api/jobs/job_queue.h"
 #include "shortage.h"
 #include "test_caller.h"
+#include "thread_count.h"
 
 #include <future>
 
@@ -108,6 +109,8 @@ TEST_F(CodecTest, PreparesEachQueueOnceAtATime)
         EXPECT_EQ(codec->WaitForJobs(), E_FAIL);
         checked.get_future().wait();
     };
+    const size_t threads = threadCount();
+    codec->configuration().SetCpuThreadCount(1);
     int data = 0;
     EXPECT_EQ(codec->PreparePipeline(ZelkPipelineMetal, nullptr, nullptr, &data), E_INVALIDARG);
     EXPECT_EQ(codec->PreparePipeline(ZelkPipelineCpu, nullptr, nullptr, &data), S_OK);
@@ -118,6 +121,7 @@ TEST_F(CodecTest, PreparesEachQueueOnceAtATime)
     EXPECT_EQ(codec->PreparePipeline(ZelkPipelineCpu, nullptr, nullptr, nullptr), S_OK);
     codec->WaitForJobs();
     EXPECT_EQ(reports, (std::vector<std::pair<void*, HRESULT>>{{&data, S_OK}, {nullptr, S_OK}}));
+    EXPECT_EQ(threadCountOnce(threads + 1), threads + 1); // one worker
     EXPECT_EQ(codec->PreparePipelineForDevice(nullptr, nullptr), E_POINTER);
 }
 

@@ -89,6 +89,7 @@ TEST(TaskGraph, AnEmptyGraphCompletesAndMayBeDestroyedByItsCompletion)
         executor.run(
             *graph,
             [](void* context) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1)); // the executor isn't idle meanwhile
                 delete static_cast<TaskGraph*>(context);
                 ++destroyed;
             },
@@ -106,23 +107,25 @@ TEST(TaskGraph, RunsAsManyWorkersAsAskedAndEndsThem)
         TaskExecutor executor(workers);
         struct Meeting {
             uint32_t expected;
-            std::atomic<uint32_t> inside = 0, most = 0;
+            std::atomic<uint32_t> inside = 0, most = 0, pauses = 0;
         } meeting{workers};
         TaskGraph graph;
-        for (uint32_t i = 0; i < 4 * all; ++i) {
+        const auto meet =
             graph.add({[](void* context, uint32_t) {
                            auto& meeting = *static_cast<Meeting*>(context);
                            const uint32_t now = ++meeting.inside;
                            for (uint32_t most = meeting.most; now > most;) {
                                if (meeting.most.compare_exchange_weak(most, now)) break;
                            }
-                           for (int pauses = 0; pauses < 1000 && meeting.most < meeting.expected; ++pauses) {
+                           while (meeting.most < meeting.expected && meeting.pauses++ < 1000 * meeting.expected) {
                                std::this_thread::sleep_for(std::chrono::milliseconds(10));
                            }
                            --meeting.inside;
                        },
-                &meeting});
-        }
+                &meeting, 0, 4 * all});
+        // The other workers fall asleep before all are needed.
+        const auto pause = [](void*, uint32_t) { std::this_thread::sleep_for(std::chrono::milliseconds(50)); };
+        graph.addDependency(graph.add({pause, nullptr}), meet);
         executor.run(
             graph, [](void*) {}, nullptr);
         executor.waitUntilIdle();

@@ -523,12 +523,12 @@ TEST_F(ClipTest, ServesManyThreadsAtOnce)
     };
     {
         const auto attributes = query<IZelkClipProcessingAttributes>(*clip);
-        const JoiningThread threads[] = {repeat([&](int i) {
-                                             attributes->SetClipAttribute(
-                                                 ZelkClipAttributeContrast, Value(1 + float(i) / 100));
-                                             attributes->SetClipAttribute(ZelkClipAttributeGamma, Value("Rec.709"));
-                                             if (i % 10 == 9) clip->ReloadSidecarFile();
-                                         }),
+        const JoiningThread threads[] = {repeat([&](int) { codec->SetCallback(callback.get()); }),
+            repeat([&](int i) {
+                attributes->SetClipAttribute(ZelkClipAttributeContrast, Value(1 + float(i) / 100));
+                attributes->SetClipAttribute(ZelkClipAttributeGamma, Value("Rec.709"));
+                if (i % 10 == 9) clip->ReloadSidecarFile();
+            }),
             repeat([&](int) {
                 Value gamma;
                 EXPECT_EQ(attributes->GetClipAttribute(ZelkClipAttributeGamma, &gamma), S_OK);

@@ -25,21 +25,18 @@ struct ForeignFrameAttributes final : Object<IZelkFrameProcessingAttributes> {
 
 // Refuses one request for memory, and counts what is out.
 struct ScarceMemory final : Object<IZelkResourceManager> {
-    explicit ScarceMemory(IZelkFactory& factory)
-        : manager(Ref<IZelkResourceManager>::take(new ZelkResourceManager(ZelkPipelineCpu, nullptr, factory)))
-    {
-    }
-    HRESULT CreateResource(void* context, void* commandQueue, uint32_t size, ZelkResourceType type,
-        ZelkResourceUsage usage, void** resource) override
+    HRESULT CreateResource(void*, void*, uint32_t size, ZelkResourceType, ZelkResourceUsage, void** resource) override
     {
         if (requests++ == refusedRequest) return E_OUTOFMEMORY;
         ++out;
-        return manager->CreateResource(context, commandQueue, size, type, usage, resource);
+        *resource = alignedAlloc(size, systemPageSize());
+        return S_OK;
     }
-    HRESULT ReleaseResource(void* context, void* commandQueue, void* resource, ZelkResourceType type) override
+    HRESULT ReleaseResource(void*, void*, void* resource, ZelkResourceType) override
     {
         --out;
-        return manager->ReleaseResource(context, commandQueue, resource, type);
+        alignedFree(resource);
+        return S_OK;
     }
     HRESULT CopyResource(void*, void*, void*, ZelkResourceType, void*, ZelkResourceType, uint32_t, bool) override
     {
@@ -47,7 +44,6 @@ struct ScarceMemory final : Object<IZelkResourceManager> {
     }
     HRESULT GetResourceHostPointer(void*, void*, void*, ZelkResourceType, void**) override { return E_NOTIMPL; }
 
-    const Ref<IZelkResourceManager> manager;
     int refusedRequest = 0;
     std::atomic<int> requests = 0, out = 0;
 };
@@ -254,17 +250,23 @@ TEST_F(FrameTest, SettingsOfOneJobDoNotTouchTheNext)
 
 TEST_F(FrameTest, AJobWithoutMemoryCanBeSubmittedLater)
 {
-    const auto memory = Ref<ScarceMemory>::take(new ScarceMemory(*factory));
+    const auto memory = Ref<ScarceMemory>::take(new ScarceMemory);
     ASSERT_EQ(codec->configuration().SetResourceManager(memory.get()), S_OK);
     const auto clip = openSample("variant1");
     ASSERT_EQ(read(*clip, 0), S_OK);
     for (const int refusedRequest : {0, 1}) {
-        memory->requests = 0;
-        memory->refusedRequest = refusedRequest;
         IZelkJob* job = nullptr;
-        ASSERT_EQ(frame->CreateDecodeAndProcessJob(nullptr, nullptr, &job), S_OK);
-        EXPECT_EQ(job->Submit(), E_OUTOFMEMORY);
+        const auto submitInVain = [&] {
+            memory->requests = 0;
+            memory->refusedRequest = refusedRequest;
+            ASSERT_EQ(frame->CreateDecodeAndProcessJob(nullptr, nullptr, &job), S_OK);
+            EXPECT_EQ(job->Submit(), E_OUTOFMEMORY);
+            EXPECT_EQ(memory->out, 0);
+        };
+        submitInVain();
+        job->Release();
         EXPECT_EQ(memory->out, 0);
+        submitInVain();
         const Ref<IZelkFrame> kept = frame;
         EXPECT_EQ(finish(job), S_OK);
         frame = kept;

@@ -269,6 +269,8 @@ TEST_F(DeviceResources, BeyondTheTrackedOnesAreFreedAtOnce)
     EXPECT_EQ(services.resources.size(), 65u);
     for (int i = 1; i < 65; ++i) EXPECT_EQ(releaseOnDevice(resources[i]), S_OK);
     EXPECT_EQ(services.resources.size(), 64u);
+    EXPECT_EQ(releaseOnDevice(createOnDevice(100000)), S_OK);
+    EXPECT_EQ(services.resources.size(), 64u);
 }
 
 } // namespace
