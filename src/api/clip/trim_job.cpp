@@ -54,26 +54,26 @@ Metadata settingsMetadata(const ClipProcessingBlock& block)
 HRESULT createTrimJob(ZelkClip& clip, const std::string& path, uint64_t firstFrame, uint64_t frameCount,
     IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes, IZelkJob** job)
 {
-    ClipProcessingBlock block;
-    ZelkMetadataPerFrameRecord record;
+    std::optional<ClipProcessingBlock> clipSettings;
+    std::optional<ZelkMetadataPerFrameRecord> frameSettings;
     const uint64_t frames = clip.frameCount();
     if (path.empty() || frameCount == 0 || firstFrame > frames || frameCount > frames - firstFrame ||
-        (clipAttributes && !readProcessingBlock(*clipAttributes, block)) ||
-        (frameAttributes && !readFrameRecord(*frameAttributes, record))) {
+        (clipAttributes && !readProcessingBlock(*clipAttributes, clipSettings.emplace())) ||
+        (frameAttributes && !readFrameRecord(*frameAttributes, frameSettings.emplace()))) {
         return E_INVALIDARG;
     }
     return clip.codec().createJob(job, [&](IZelkCallback* callback) {
         return new ZelkTrimJob(
-            clip, callback, path, {firstFrame, firstFrame + frameCount}, clipAttributes, frameAttributes);
+            clip, callback, path, {firstFrame, firstFrame + frameCount}, std::move(clipSettings), frameSettings);
     });
 }
 
 ZelkTrimJob::ZelkTrimJob(ZelkClip& clip, IZelkCallback* callback, const std::string& path, Range range,
-    IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes)
+    std::optional<ClipProcessingBlock> clipSettings, const std::optional<ZelkMetadataPerFrameRecord>& frameSettings)
     : ZelkQueuedJob(clip.codec(), callback, clip.codec().trimQueue(), Abortable::Always),
       clip(&clip),
-      clipAttributes(clipAttributes),
-      frameAttributes(frameAttributes),
+      clipSettings(std::move(clipSettings)),
+      frameSettings(frameSettings),
       path(std::filesystem::absolute(path)),
       range(range),
       source(clip.info()),
@@ -128,10 +128,9 @@ void ZelkTrimJob::openOutput()
 
 void ZelkTrimJob::copyMetadata()
 {
-    ClipProcessingBlock block = clip->processingBlock();
-    const bool hasSettings = clipAttributes && readProcessingBlock(*clipAttributes, block);
+    const ClipProcessingBlock block = clipSettings ? *clipSettings : clip->processingBlock();
     Metadata metadata = lutMetadata(block);
-    if (hasSettings) metadata.merge(settingsMetadata(block));
+    if (clipSettings) metadata.merge(settingsMetadata(block));
     {
         const ZelkClip::Session reader(*clip);
         for (ZelkMetadataIterator item(*reader); !item.atEnd(); item.next()) {
@@ -193,7 +192,7 @@ HRESULT ZelkTrimJob::copyFrame()
         hasFrame = true;
         const FrameRate rate{record.sensorRate[0], record.sensorRate[1]};
         if (!sensorRate && shown.sample.frame == frame && rate.frames != 0 && rate.seconds != 0) sensorRate = rate;
-        if (frameAttributes) readFrameRecord(*frameAttributes, record);
+        if (frameSettings) record = *frameSettings;
         uint8_t* const data = image.bytes.release();
         writer->writeFrame(frame - range.first, uint32_t(shown.end - frame), record, {data, image.size},
             reinterpret_cast<uint64_t>(data));

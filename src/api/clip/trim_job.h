@@ -21,9 +21,10 @@ public:
         uint64_t end;
     };
 
-    // The attributes may be null; then those of the clip and of each frame hold.
+    // Without settings those of the clip and of each frame hold.
     ZelkTrimJob(ZelkClip& clip, IZelkCallback* callback, const std::string& path, Range range,
-        IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes);
+        std::optional<ClipProcessingBlock> clipSettings,
+        const std::optional<ZelkMetadataPerFrameRecord>& frameSettings);
 
 private:
     struct FreeScratch {
@@ -72,8 +73,8 @@ private:
     void releaseAudioSample(uint64_t userData) override;
 
     const Ref<ZelkClip> clip;
-    const Ref<IZelkClipProcessingAttributes> clipAttributes;
-    const Ref<IZelkFrameProcessingAttributes> frameAttributes;
+    const std::optional<ClipProcessingBlock> clipSettings;
+    const std::optional<ZelkMetadataPerFrameRecord> frameSettings;
     const std::string path; // absolute, since the working directory may change
     const Range range;
     const ZelkMovieInfo& source;

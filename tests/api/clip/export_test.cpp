@@ -14,13 +14,11 @@ namespace {
 
 class ExportTest : public CodecTest {
 protected:
-    HRESULT exportRange(IZelkClip& clip, uint64_t first, uint64_t count,
-        IZelkClipProcessingAttributes* clipAttributes = nullptr,
-        IZelkFrameProcessingAttributes* frameAttributes = nullptr)
+    HRESULT exportRange(IZelkClip& clip, uint64_t first, uint64_t count)
     {
         std::filesystem::remove(path);
         IZelkJob* job = nullptr;
-        const HRESULT result = clip.CreateTrimJob(Text(path), first, count, clipAttributes, frameAttributes, &job);
+        const HRESULT result = clip.CreateTrimJob(Text(path), first, count, nullptr, nullptr, &job);
         EXPECT_EQ(job != nullptr, result == S_OK);
         return result == S_OK ? finish(job) : result;
     }
@@ -222,7 +220,11 @@ TEST_F(ExportTest, CarriesTheGivenSettings)
     const auto frameAttributes = Ref<IZelkFrameProcessingAttributes>::take(cloned);
     EXPECT_EQ(frameAttributes->SetFrameAttribute(ZelkFrameAttributeKelvin, Value(3200u)), S_OK);
 
-    ASSERT_EQ(exportRange(*clip, 2, 2, attributes.get(), frameAttributes.get()), S_OK);
+    IZelkJob* job = nullptr;
+    ASSERT_EQ(clip->CreateTrimJob(Text(path), 2, 2, attributes.get(), frameAttributes.get(), &job), S_OK);
+    EXPECT_EQ(attributes->SetClipAttribute(ZelkClipAttributeContrast, Value(1.0f)), S_OK) << "too late for the export";
+    EXPECT_EQ(frameAttributes->SetFrameAttribute(ZelkFrameAttributeKelvin, Value(5600u)), S_OK);
+    ASSERT_EQ(finish(job), S_OK);
     const auto copy = openClip(*codec, path);
     const auto copied = query<IZelkClipProcessingAttributes>(*copy);
     for (const auto& [attribute, value] : settings) {
