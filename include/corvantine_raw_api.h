@@ -511,9 +511,10 @@ struct IZelkClip : IUnknown {
     // callback.
     virtual HRESULT CreateReadJob(uint64_t frame, IZelkJob** job) = 0;
     // Makes the job that copies a range of frames, with sound and metadata, into a new clip at a path where nothing
-    // stands yet; a relative path counts from the working directory at this call. For null the settings are those of
-    // clip and frames. An old ".sidecar" beside the path is left as it is, and overrides the exported settings when the
-    // new clip is opened. E_INVALIDARG: no path, no such range, or no callback.
+    // stands yet; a relative path counts from the working directory at this call. The export also fails beside a file of
+    // that name with a 2 behind it, which would become the new clip's second card. Settings are copied at this call;
+    // for null they are those of clip and frames. An old ".sidecar" beside the path is left as it is, and overrides the
+    // exported settings when the new clip is opened. E_INVALIDARG: no path, no such range, or no callback.
     virtual HRESULT CreateTrimJob(CFStringRef path, uint64_t firstFrame, uint64_t frameCount,
         IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*, IZelkJob** job) = 0;
     // A new object with the ratio in force.

@@ -5,8 +5,11 @@
 #include "container/metadata_encoding.h"
 #include "metadata/metadata_entry.h"
 
+#include <cerrno>
 #include <cstring>
+#include <filesystem>
 #include <stdexcept>
+#include <system_error>
 
 namespace zelk {
 namespace {
@@ -35,6 +38,8 @@ void ZelkMovieWriter::open(const std::string& path, uint32_t movieTimeScale, std
 {
     timeScale = movieTimeScale;
     frameDuration = duration.value_or(timeScale < 1001 ? 1 : 1001);
+    std::error_code unreachable; // then no reader finds the file either
+    if (std::filesystem::exists(path + '2', unreachable)) throw std::system_error(EEXIST, std::system_category());
     writer.open(path.c_str(), timeScale, CVNQTMovie::noFileType);
 }
 

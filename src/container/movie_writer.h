@@ -32,7 +32,8 @@ class ZelkMovieWriter : private CVNQTMovie::TrackDelegate {
 public:
     explicit ZelkMovieWriter(ZelkMovieWriterAllocator& allocator);
 
-    // Creates the file; the path must not exist. Without a duration a frame takes 1 or 1001 units, by the time scale.
+    // Creates the file. The path must not exist, nor the path with a 2 behind it: a reader would take that file for the
+    // recording's second card. Without a duration a frame takes 1 or 1001 units, by the time scale.
     void open(const std::string& path, uint32_t timeScale, std::optional<uint32_t> frameDuration = std::nullopt);
 
     void addVideoTrack(uint32_t format, uint32_t width, uint32_t height, uint32_t calibrationVariant);

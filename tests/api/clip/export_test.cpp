@@ -415,13 +415,17 @@ TEST_F(ExportTest, IsAbortedOrCompleteAndNeverBoth)
 TEST_F(ExportTest, AFileThatWasThereIsNotTouched)
 {
     const auto clip = makeClip({.frames = 3});
-    for (const std::string& taken : {path, clipPath}) {
-        if (taken == path) writeFile(path, {1, 2, 3});
+    const std::string secondCard = folder / "other.zelk2";
+    writeFile(path, {1, 2, 3});
+    writeClip(secondCard, {});
+    for (const auto& [target, taken] :
+        {std::pair(path, path), {clipPath, clipPath}, {folder / "other.zelk", secondCard}}) {
         const Bytes before = readFile(taken);
         IZelkJob* job = nullptr;
-        ASSERT_EQ(clip->CreateTrimJob(Text(taken), 0, 3, nullptr, nullptr, &job), S_OK);
-        EXPECT_EQ(finish(job), E_FAIL);
+        ASSERT_EQ(clip->CreateTrimJob(Text(target), 0, 3, nullptr, nullptr, &job), S_OK);
+        EXPECT_EQ(finish(job), E_FAIL) << target;
         EXPECT_EQ(readFile(taken), before);
+        EXPECT_EQ(std::filesystem::exists(target), target == taken);
     }
 }
 
