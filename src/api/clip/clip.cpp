@@ -85,6 +85,7 @@ ZelkClip::ZelkClip(ZelkCodec& codec, std::string path, IZelkAnamorphicOverride* 
     if (source) {
         const Session session(*source);
         block = source->block;
+        block.isInherited = true;
         blockIsValid = source->blockIsValid;
     } else {
         block.embeddedLut = makePost3DLut(embeddedLutMode);

@@ -35,6 +35,7 @@ struct ClipProcessingBlock {
     Ref<ZelkPost3DLut> sidecarLut;
     uint32_t anamorphicMode = 0;
     bool anamorphicOverridden = false;
+    bool isInherited = false; // by a clone, whose own metadata may say something else
 
     // The 3D LUT that the mode chooses; null without one.
     ZelkPost3DLut* activePost3DLut() const { return lutFor(lutMode); }

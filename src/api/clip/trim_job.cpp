@@ -130,7 +130,7 @@ void ZelkTrimJob::copyMetadata()
 {
     const ClipProcessingBlock block = clipSettings ? *clipSettings : clip->processingBlock();
     Metadata metadata = lutMetadata(block);
-    if (clipSettings) metadata.merge(settingsMetadata(block));
+    if (clipSettings || block.isInherited) metadata.merge(settingsMetadata(block));
     {
         const ZelkClip::Session reader(*clip);
         for (ZelkMetadataIterator item(*reader); !item.atEnd(); item.next()) {

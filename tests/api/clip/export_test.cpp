@@ -237,6 +237,24 @@ TEST_F(ExportTest, CarriesTheGivenSettings)
         valueFrom([&](VARIANT* out) { return read->GetFrameAttribute(ZelkFrameAttributeKelvin, out); }), "u32 3200");
 }
 
+// The file has an older value of one setting and none of the other.
+TEST_F(ExportTest, CarriesTheSettingsThatACloneTookOver)
+{
+    const auto clip = makeClip({.metadata = {floatItem("tone_curve_contrast", 1.25f)}});
+    const auto attributes = query<IZelkClipProcessingAttributes>(*clip);
+    EXPECT_EQ(attributes->SetClipAttribute(ZelkClipAttributeContrast, Value(1.5f)), S_OK);
+    EXPECT_EQ(attributes->SetClipAttribute(ZelkClipAttributeSaturation, Value(0.5f)), S_OK);
+    IZelkAnamorphicOverride* anamorphic = nullptr;
+    IZelkClip* clone = nullptr;
+    ASSERT_EQ(clip->GetAnamorphicOverride(&anamorphic), S_OK);
+    ASSERT_EQ(clip->CloneWithAnamorphicOverride(anamorphic, &clone), S_OK);
+    anamorphic->Release();
+    ASSERT_EQ(exportRange(*Ref<IZelkClip>::take(clone), 0, 1), S_OK);
+    auto copied = allMetadata(*openClip(*codec, path));
+    EXPECT_EQ(copied["tone_curve_contrast"], "f32 1.5");
+    EXPECT_EQ(copied["tone_curve_saturation"], "f32 0.5");
+}
+
 // Whichever 3D LUT was in force becomes the embedded one of the new clip; one that was not is kept, switched off.
 TEST_F(ExportTest, CarriesA3DLut)
 {
