@@ -172,19 +172,16 @@ ZelkTrimJob::ShownFrame ZelkTrimJob::frameShownAt(ZelkMovieReader& reader, uint6
 HRESULT ZelkTrimJob::copyFrame()
 {
     const uint64_t frame = *currentFrame;
-    ShownFrame shown;
+    const ShownFrame shown = frameShownAt(*ZelkClip::Session(*clip), frame);
     ZelkMetadataPerFrameRecord record = defaultFrameMetadata;
     SampleBuffer image, sound;
-    {
+    if (shown.sample.byteCount != 0) {
+        const uint64_t size = frameBufferSize(shown.sample.byteCount);
+        image.bytes = allocateBuffer(size);
+        if (!image.bytes) return E_OUTOFMEMORY;
         const ZelkClip::Session reader(*clip);
-        shown = frameShownAt(*reader, frame);
-        if (shown.sample.byteCount != 0) {
-            const uint64_t size = frameBufferSize(shown.sample.byteCount);
-            image.bytes = allocateBuffer(size);
-            if (!image.bytes) return E_OUTOFMEMORY;
-            image.size = reader->readFrame(shown.sample.frame, &record, {image.bytes.get(), size}, 0).usedSize;
-            record = reader->applySidecarFrameMetadata(frame, record);
-        }
+        image.size = reader->readFrame(shown.sample.frame, &record, {image.bytes.get(), size}, 0).usedSize;
+        record = reader->applySidecarFrameMetadata(frame, record);
     }
     if (copiesAudio && !readSound(audioSampleAt(frame), audioSampleAt(shown.end), sound)) return E_OUTOFMEMORY;
 
@@ -255,7 +252,8 @@ void ZelkTrimJob::FreeScratch::operator()(uint8_t* buffer) const
     context->freeScratch(buffer);
 }
 
-// The caller's resource manager may refuse; no buffer is larger than its sizes can say.
+// Not to be called within a session: the caller's resource manager may ask the clip something. It may also refuse. No
+// buffer is larger than its sizes can say.
 ZelkTrimJob::ScratchBuffer ZelkTrimJob::allocateBuffer(uint64_t size)
 {
     PipelineContext& context = codec.dispatcher().context();

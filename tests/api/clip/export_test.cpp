@@ -533,6 +533,7 @@ class ScarceMemory final : public Object<IZelkResourceManager> {
 public:
     HRESULT CreateResource(void*, void*, uint32_t size, ZelkResourceType, ZelkResourceUsage, void** resource) override
     {
+        if (onRequest) onRequest();
         *resource = requests++ == refused ? nullptr : alignedAlloc(size, systemPageSize());
         inUse += *resource != nullptr;
         return *resource ? S_OK : E_OUTOFMEMORY;
@@ -550,6 +551,7 @@ public:
     HRESULT GetResourceHostPointer(void*, void*, void*, ZelkResourceType, void**) override { return E_NOTIMPL; }
 
     std::atomic<int> requests = 0, refused = -1, inUse = 0;
+    std::function<void()> onRequest;
 };
 
 TEST_F(ExportTest, AShortageOfMemoryIsOvercomeOrAFailure)
@@ -558,6 +560,10 @@ TEST_F(ExportTest, AShortageOfMemoryIsOvercomeOrAFailure)
     codec->configuration().SetResourceManager(memory.get());
     // The text fills the first buffer for the new clip's header, so that each later track asks for more.
     const auto clip = makeClip({.frames = 3, .metadata = {textItem("reel_name", std::string(9000, 'x'))}});
+    memory->onRequest = [&] {
+        uint32_t size = 0;
+        EXPECT_EQ(query<IZelkClipEx>(*clip)->GetRawFrameBufferSize(0, &size), S_OK) << "no lock is held";
+    };
     ASSERT_EQ(exportRange(*clip, 0, 3), S_OK);
     const int requests = memory->requests;
     const Bytes complete = readFile(path);
