@@ -324,10 +324,11 @@ struct IZelkJob : IUnknown {
     // Finished pictures that wait for the callback don't count among the 32 and have no limit. To bound memory, keep
     // only a few frames in flight between the Submit of the read and the end of ProcessComplete.
     virtual HRESULT Submit() = 0;
-    // S_OK: no callback will come. E_FAIL: too late, or aborted before. A processing job can be aborted only before it
-    // is submitted, a read until it starts, an export until it completes.
+    // S_OK: no completion call will come, but a TrimProgress may still begin. E_FAIL: too late, or aborted before. A
+    // processing job can be aborted only before it is submitted, a read until it starts, an export until it completes.
     virtual HRESULT Abort() = 0;
-    // A pointer of the caller's, kept and never looked at. Set it before Submit to find it in the callback.
+    // A pointer of the caller's, kept and never looked at. Set it before Submit to find it in the callback. After the
+    // Abort of an export, what it points to must stay until WaitForJobs has returned.
     virtual HRESULT SetUserData(void* userData) = 0;
     // That pointer; null if none was set.
     virtual HRESULT GetUserData(void**) = 0;
