@@ -257,6 +257,15 @@ TEST_F(ClipReader, GivesFramesInEachWayTheyAreAskedFor)
         EXPECT_EQ(alone.frameSize, stored.size());
         EXPECT_EQ(alone.partitionOffsets[0], frameHeaderSize);
     }
+
+    // The file loses its end while the clip is open: first one byte of the last frame, then nearly all of it.
+    const auto shrinking = makeClip({.headerFirst = true});
+    const ZelkFrameSample last = shrinking->getFrameSampleInfo(7, 0);
+    std::filesystem::resize_file(path, last.fileOffset + last.byteCount - 1);
+    EXPECT_THROW(readStoredFrame(*shrinking, 7), std::invalid_argument);
+    std::filesystem::resize_file(path, last.fileOffset + 100);
+    EXPECT_THROW(shrinking->readFrame(7, nullptr, {}, 0), std::invalid_argument);
+    EXPECT_EQ(readStoredFrame(*shrinking, 6), placeholderFrame(384, 216, 6));
 }
 
 TEST_F(ClipReader, RefusesBuffersThatCannotHoldAFrame)
@@ -462,6 +471,15 @@ TEST_F(ClipReader, ChoosesTheFirstSoundThatKeepsItsOwnTime)
     const auto second = makeClip({.sound = {{.rate = 96000}, {.rate = 48000}}});
     EXPECT_EQ(second->info().audio->info.sampleRate, 48000u);
     EXPECT_FALSE(makeClip({.sound = {}})->info().audio);
+
+    // Sound that goes on after the movie's end isn't part of the clip.
+    writeClip(path, {.framesPerChunk = 3});
+    Bytes file = readFile(path);
+    put32(file, findAtom(file, "moov/mvhd") + 24, 4); // the duration, in frames
+    writeFile(path, file);
+    const auto shorter = openReader(path);
+    EXPECT_EQ(shorter->info().audio->sampleCount, 8000u);
+    EXPECT_EQ(shorter->getAudioSampleInfo(7990, 100, {}).count, 10u);
 }
 
 TEST_F(ClipReader, ReadsMotionData)
@@ -522,6 +540,11 @@ TEST_F(ClipReader, LooksForFurtherParts)
 
     writeClip(path, {.parts = 9});
     EXPECT_EQ(openReader(path)->info().frameCount, 8u);
+
+    // The last frame is the largest, and lies on the second card.
+    const auto growing = [](uint32_t number) { return placeholderFrame(384, 216, number, 64 + 4 * number); };
+    const auto reader = makeClip({.frame = growing, .parts = 2});
+    EXPECT_EQ(reader->maxFrameSize(), maxFrameMetadataSize + growing(7).size());
 }
 
 } // namespace
