@@ -106,6 +106,7 @@ void ZelkMovieReader::examineTrack(uint32_t index)
         const CVNQTMovie::AudioTrackInfo sound = *movie.getAudioTrackInfo(index);
         if (clip.audio || sound.sampleRate != track.timeScale) break;
         const uint64_t movieSamples = uint64_t(movie.movieDuration()) * track.timeScale / movie.movieTimeScale();
+        // Callers size buffers by the count, so it is no larger than the file has room for.
         const uint64_t sampleSize = uint64_t(sound.channels) * sound.bitsPerSample / 8;
         const uint64_t fileSamples = movie.file().size() / std::max<uint64_t>(sampleSize, 1);
         clip.audio = {sound, index, std::min({uint64_t(track.sampleCount), movieSamples, fileSamples})};
