@@ -19,6 +19,25 @@ uint32_t outputBandRows(uint32_t anamorphicMode)
 
 } // namespace
 
+TileDecodeJob buildTileDecodeJob(const ZelkFrameHeader& header, const TileGeometry& geometry,
+    const MacroblockPlanes& planes, uint32_t tileColumn, uint32_t tileRow)
+{
+    const TileSpan &columns = geometry.columns[tileColumn], &rows = geometry.rows[tileRow];
+    TileDecodeJob tile{};
+    for (size_t i = 0; i < planes.size(); ++i) tile.planes[i] = planes[i].startingAt(columns.first, rows.first);
+    tile.widthBlocks = columns.decoded;
+    tile.heightBlocks = rows.decoded;
+    tile.header = &header;
+    tile.ditherState[0] = header.ditherSeed[0];
+    tile.ditherState[1] = header.ditherSeed[1] ^ (tileColumn * 32 + tileRow) * 0x0001000100010001;
+    for (uint32_t i = 0; i < header.scaleCount; ++i) {
+        const TilePartition range = tilePartition(header, i, tileColumn, tileRow);
+        tile.partitionOffsets[i] = range.offset;
+        tile.partitionSizes[i] = range.size;
+    }
+    return tile;
+}
+
 bool CpuFrameJob::prepare(uint32_t flags, const FrameJobRequest& frame, InstructionSetServices& instructionSet)
 {
     jobFlags = flags;
@@ -171,28 +190,10 @@ void CpuFrameJob::endStage()
     stage.clear();
 }
 
-TileDecodeJob CpuFrameJob::buildTileDecodeJob(uint32_t tileColumn, uint32_t tileRow) const
-{
-    const TileSpan &columns = geometry.columns[tileColumn], &rows = geometry.rows[tileRow];
-    TileDecodeJob tile{};
-    for (size_t i = 0; i < planes.size(); ++i) tile.planes[i] = planes[i].startingAt(columns.first, rows.first);
-    tile.widthBlocks = columns.decoded;
-    tile.heightBlocks = rows.decoded;
-    tile.header = header;
-    tile.ditherState[0] = header->ditherSeed[0];
-    tile.ditherState[1] = header->ditherSeed[1] ^ (tileColumn * 32 + tileRow) * 0x0001000100010001;
-    for (uint32_t i = 0; i < header->scaleCount; ++i) {
-        const TilePartition range = tilePartition(*header, i, tileColumn, tileRow);
-        tile.partitionOffsets[i] = range.offset;
-        tile.partitionSizes[i] = range.size;
-    }
-    return tile;
-}
-
 void CpuFrameJob::decodeTileTask(uint32_t tileIndex)
 {
     const uint32_t tileColumn = tileIndex % geometry.tileColumns, tileRow = tileIndex / geometry.tileColumns;
-    const TileDecodeJob tile = buildTileDecodeJob(tileColumn, tileRow);
+    const TileDecodeJob tile = buildTileDecodeJob(*header, geometry, planes, tileColumn, tileRow);
     const TileSpan &columns = geometry.columns[tileColumn], &rows = geometry.rows[tileRow];
     // Clear whatever no decoder will write. Otherwise the picture shows what the buffer held before.
     const bool readable = std::all_of(tile.partitionOffsets, std::end(tile.partitionOffsets),

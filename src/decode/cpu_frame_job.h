@@ -10,10 +10,13 @@
 #include "platform/memory.h"
 #include "platform/task_graph.h"
 
-#include <array>
 #include <vector>
 
 namespace zelk {
+
+// The planes are those of the whole frame.
+TileDecodeJob buildTileDecodeJob(const ZelkFrameHeader& header, const TileGeometry& geometry,
+    const MacroblockPlanes& planes, uint32_t tileColumn, uint32_t tileRow);
 
 class CpuFrameJob {
 public:
@@ -51,7 +54,6 @@ private:
     void addBands(uint32_t rows);
     void endStage();
 
-    TileDecodeJob buildTileDecodeJob(uint32_t tileColumn, uint32_t tileRow) const;
     void decodeTileTask(uint32_t tile);
     void filterTileBoundariesTask(uint32_t);
     void reconstructionTask(uint32_t band);
@@ -61,7 +63,7 @@ private:
     const FrameJobRequest* request;
     const ZelkFrameHeader* header;
     TileGeometry geometry;
-    std::array<MacroblockPlane, 4> planes; // the last one is the aux plane
+    MacroblockPlanes planes;
 
     DequantisationBlock factors;
     TileDecoder tileDecoder;

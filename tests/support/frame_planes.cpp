@@ -1,8 +1,8 @@
-// The walk over the tiles of a frame, as a frame job lays them out.
+// Decodes a frame tile by tile, with the tiles that a frame job would get.
 
 #include "frame_planes.h"
 
-#include "decode/tile_geometry.h"
+#include "decode/cpu_frame_job.h"
 #include "decode/tiles/dequantisation.h"
 #include "decode/tiles/tile_boundary_filter.h"
 #include "decode/tiles/tile_decoders.h"
@@ -16,12 +16,11 @@ std::optional<TileGeometry> geometryOf(const ZelkFrameHeader& header, uint32_t s
     return computeTileGeometry(header, scaleIndex, {block.columns, block.rows, 0, 0});
 }
 
-std::array<MacroblockPlane, 4> macroblocksOf(
-    FramePlanes& planes, const ZelkFrameHeader& header, const TileGeometry& geometry)
+MacroblockPlanes macroblocksOf(FramePlanes& planes, const ZelkFrameHeader& header, const TileGeometry& geometry)
 {
     const auto& [plane0, chroma] = geometry.block;
     const uint32_t across = geometry.blocksAcross;
-    std::array<MacroblockPlane, 4> all{makeSamplePlane(planes.plane0.data(), plane0, across),
+    MacroblockPlanes all{makeSamplePlane(planes.plane0.data(), plane0, across),
         makeSamplePlane(planes.plane1.data(), chroma, across), makeSamplePlane(planes.plane2.data(), chroma, across)};
     if (!planes.auxPlane.empty()) all[3] = {planes.auxPlane.data(), 1, auxBytes(header), across * auxBytes(header)};
     return all;
@@ -51,27 +50,12 @@ FramePlanes decodeFrame(const Bytes& frame, uint32_t scaleIndex, bool dither, Ti
     buildDequantTables(factors, scaleIndex, header);
     fillDitherAmplitudes(factors, header, dither);
     if (!decoder) decoder = AuxPlaneTileDecoders[header.layoutVariant][scaleIndex];
-    const std::array<MacroblockPlane, 4> whole = macroblocksOf(planes, header, *geometry);
+    const MacroblockPlanes whole = macroblocksOf(planes, header, *geometry);
 
     planes.intact = true;
-    for (uint32_t column = 0; column < geometry->tileColumns; ++column) {
-        for (uint32_t row = 0; row < geometry->tileRows; ++row) {
-            const TileSpan &columns = geometry->columns[column], &rows = geometry->rows[row];
-            TileDecodeJob tile{};
-            for (size_t i = 0; i < whole.size(); ++i) tile.planes[i] = whole[i].startingAt(columns.first, rows.first);
-            tile.widthBlocks = columns.decoded;
-            tile.heightBlocks = rows.decoded;
-            tile.header = &header;
-            tile.ditherState[0] = header.ditherSeed[0];
-            tile.ditherState[1] = header.ditherSeed[1] ^ (column * 32 + row) * 0x0001000100010001;
-            for (uint32_t i = 0; i < header.scaleCount; ++i) {
-                const TilePartition range = tilePartition(header, i, column, row);
-                tile.partitionOffsets[i] = range.offset;
-                tile.partitionSizes[i] = range.size;
-            }
-            planes.intact &= decoder(tile, factors, frame.data());
-        }
-    }
+    for (uint32_t column = 0; column < geometry->tileColumns; ++column)
+        for (uint32_t row = 0; row < geometry->tileRows; ++row)
+            planes.intact &= decoder(buildTileDecodeJob(header, *geometry, whole, column, row), factors, frame.data());
     return planes;
 }
 
@@ -79,7 +63,7 @@ void smoothTileBoundaries(FramePlanes& planes, const Bytes& frame, uint32_t scal
 {
     const auto& header = *reinterpret_cast<const ZelkFrameHeader*>(frame.data());
     const TileGeometry geometry = geometryOf(header, scaleIndex).value();
-    const std::array<MacroblockPlane, 4> whole = macroblocksOf(planes, header, geometry);
+    const MacroblockPlanes whole = macroblocksOf(planes, header, geometry);
     filterTileBoundaries({whole[0], whole[3], header.edgeFilterWeights.data()}, geometry);
 }
 

@@ -4,6 +4,7 @@
 
 #include "decode/frame_header.h"
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -34,6 +35,8 @@ struct MacroblockPlane {
         for (size_t i = 0; i < rows * blockRows; ++i, line += pitch) std::memset(line, 0, columns * blockBytes);
     }
 };
+
+using MacroblockPlanes = std::array<MacroblockPlane, 4>; // planes 0 to 2 and the aux plane
 
 // A plane of 16-bit samples in which each row holds the lines of whole macroblocks.
 inline MacroblockPlane makeSamplePlane(void* samples, BlockSize block, uint32_t blocksAcross)

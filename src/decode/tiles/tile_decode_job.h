@@ -4,7 +4,6 @@
 
 #include "decode/tiles/macroblock_plane.h"
 
-#include <array>
 #include <cstdint>
 
 namespace zelk {
@@ -13,9 +12,8 @@ struct DequantisationBlock;
 struct ZelkFrameHeader;
 
 struct TileDecodeJob {
-    // They begin at the tile's first macroblock. The last one is the aux plane. Interleaved decoders write all of a
-    // macroblock to the first one.
-    std::array<MacroblockPlane, 4> planes;
+    // They begin at the tile's first macroblock. Interleaved decoders write all of a macroblock to the first one.
+    MacroblockPlanes planes;
     uint32_t widthBlocks; // the tile's size in macroblocks
     uint32_t heightBlocks;
 
