@@ -1,5 +1,3 @@
-// The codes of the tile bitstream as they are written, and the order of a block's coefficients.
-
 #include "bitstream_format.h"
 
 namespace zelk::test {
@@ -78,8 +76,8 @@ const std::vector<int> cellOrder12x6{0, 6, 12, 18, 1, 7, 13, 19, 2, 8, 24, 30, 3
     32, 37, 43, 38, 44, 27, 33, 39, 45, 4, 10, 48, 54, 60, 66, 49, 55, 16, 22, 5, 11, 17, 23, 28, 34, 50, 56, 61, 67,
     62, 68, 51, 57, 40, 46, 29, 35, 41, 47, 52, 58, 63, 69, 64, 70, 53, 59, 65, 71};
 
-// The full-size blocks of layout variant 3 have 12 x 6 coefficients, of which no decoder uses more than 8 x 6: the
-// order is that of 8 x 8 without its last two rows.
+// The full-size blocks of layout variant 3 have 12 x 6 coefficients, but no decoder uses more than 8 x 6. So this is
+// the order of 8 x 8 without its last two rows.
 std::vector<int> shortOrder()
 {
     std::vector<int> order;

@@ -1,4 +1,4 @@
-// The tile bitstream as the format describes it, for those that write frames or read them the slow way.
+// The tile bitstream as the format describes it. The frame encoder and the plain decoders use it.
 
 #pragma once
 
@@ -8,18 +8,20 @@
 
 namespace zelk::test {
 
-// Codes as texts of zeros and ones. A category is followed by so many extra bits, a coefficient after `run` zeros by
-// `size` level bits. Size 0 stands for the end of a block (run 0) and for sixteen zeros (run 15).
+// Codes are texts of zeros and ones. The code of a category is followed by that many bits. The code of a coefficient
+// stands for `run` zeros and is followed by `size` bits of level. Two codes have size 0: run 0 ends the block, run 15
+// stands for sixteen zeros.
 std::string_view dcCode(int category);
 std::string_view coefficientCode(int run, int size);
 
-// The blocks of the full-size plane or of the half-size planes.
+// How the blocks of the full-size plane, or those of the half-size planes, are coded.
 struct BlockFormat {
     int columns;
     int rows;
-    std::vector<int> order; // position rows x u + v of each coefficient, as they follow one another
+    std::vector<int> order; // the position rows x u + v of each coefficient in coding order
 
-    // A symbol lies in the partition of the coefficient before it; these are the last coefficients of each.
+    // A symbol lies in the same partition as the coefficient before it. These are the last coefficients of each
+    // partition.
     std::vector<int> partitionEnds;
 };
 const BlockFormat& blockFormat(uint32_t layoutVariant, bool half);

@@ -1,4 +1,4 @@
-// The frame encoder: forward transform, quantisation and codes for each macroblock, tile by tile.
+// For each macroblock, tile by tile, the encoder transforms, quantises and writes codes.
 
 #include "frame_encoder.h"
 
@@ -40,7 +40,7 @@ public:
         }
     }
 
-    // Partitions begin at multiples of 8 bytes, and none may be empty before one that isn't.
+    // Partitions begin at multiples of 8 bytes. An empty one must not come before one with data.
     Bytes finish()
     {
         bytes.resize(std::max<size_t>((bytes.size() + 7) / 8 * 8, 8));
@@ -52,7 +52,7 @@ private:
     size_t bitCount = 0;
 };
 
-// A number that begins with as many bits as its size; negative ones begin with a zero.
+// Returns how many bits a level takes. Negative levels begin with a zero bit.
 int sizeOf(int value)
 {
     return std::bit_width(uint32_t(std::abs(value)));
@@ -64,7 +64,7 @@ void putValue(BitWriter& writer, int value, int size)
 
 using Partitions = std::vector<BitWriter>;
 
-// Levels in coding order. Partitions that the frame leaves out take no symbols.
+// Writes levels in coding order. Symbols of partitions that the frame leaves out are dropped.
 void putLevels(Partitions& partitions, const BlockFormat& format, const std::vector<int>& levels, int& predictor)
 {
     BitWriter dropped;
@@ -92,7 +92,7 @@ void putLevels(Partitions& partitions, const BlockFormat& format, const std::vec
     partitionAfter(last).put(coefficientCode(0, 0));
 }
 
-// Writes blocks of samples: an orthonormal DCT, and a division by the quantisation steps.
+// Writes blocks of samples with an orthonormal DCT and a division by the quantisation steps.
 class BlockCoder {
 public:
     BlockCoder(const BlockFormat& format, const uint16_t* steps, float scale)
@@ -136,13 +136,14 @@ private:
 };
 
 struct MacroblockSamples {
-    size_t columns, rows, halfRows; // layout variant 3 halves the colour differences across only
+    size_t columns, rows, halfRows; // layout variant 3 halves the colour differences only across
     std::vector<float> full = std::vector<float>(columns * rows); // around 0
     std::vector<float> blue = std::vector<float>(columns / 2 * halfRows), red = blue;
 };
 
-// Three planes: brightness and colour differences of the codes. Cells: for each sample the code of its brightness, and
-// for the first and the last of a cell that of a colour difference.
+// With three planes, a macroblock holds the brightness and the colour differences of the codes. With cells, it holds
+// the code of each sample's brightness, and codes of the colour differences for the first and the last sample of a
+// cell.
 void fillMacroblock(MacroblockSamples& block, bool cells, const std::vector<Light>& light)
 {
     const auto cellDifference = [](float channel, float green) {
@@ -174,7 +175,7 @@ void fillMacroblock(MacroblockSamples& block, bool cells, const std::vector<Ligh
 }
 
 struct TileGrid {
-    std::vector<uint16_t> columnWidths; // in stored samples, like the next
+    std::vector<uint16_t> columnWidths; // in stored samples, as is the next one
     uint32_t rowHeight;
     uint32_t rows;
 };
@@ -204,7 +205,7 @@ struct FrameCoder {
     uint32_t partitions;
     uint32_t auxBits;
 
-    // Stored samples from x to endX and from y to endY, as far as they fill macroblocks.
+    // Encodes the stored samples from x to endX and from y to endY, as far as they fill macroblocks.
     std::vector<Bytes> encodeTile(uint32_t x, uint32_t y, uint32_t endX, uint32_t endY) const
     {
         Partitions writers(partitions);
@@ -251,7 +252,8 @@ Bytes encodeFrame(const FrameSettings& settings, const Picture& picture)
     const uint32_t partitions = variant == 0 ? 1 : 4, kept = partitions - settings.scaleOffset;
     const TileGrid grid = layTiles(settings, columns, rows);
 
-    // The built-in quantisation steps; frames of three planes carry their own and take the same.
+    // Use the built-in quantisation steps. Frames of three planes carry their own table, and we give them the same
+    // steps.
     ZelkFrameHeader tables{};
     tables.layoutVariant = 1;
     tables.flags = uint16_t(blockMode << 3);
@@ -296,7 +298,7 @@ Bytes encodeFrame(const FrameSettings& settings, const Picture& picture)
     put64(frame, 4592, settings.ditherSeed[0]);
     put64(frame, 4600, settings.ditherSeed[1]);
 
-    // For each tile column the first partitions of all its tiles, then the second ones and so on.
+    // For each tile column, the first partitions of all its tiles come first, then the second ones and so on.
     size_t entry = 128;
     for (size_t column = 0; column < grid.columnWidths.size(); ++column) {
         std::vector<std::vector<Bytes>> columnTiles;
@@ -316,7 +318,7 @@ Bytes encodeFrame(const FrameSettings& settings, const Picture& picture)
 Picture movingScene(float time, float grain)
 {
     return [=](float x, float y) {
-        // Reflectances, as a white wall has 0.9; the sun is far beyond them.
+        // These are reflectances: a white wall has 0.9. The sun is far brighter.
         Light light{0.25f + 0.5f * y, 0.35f + 0.4f * y, 0.65f + 0.1f * y};
         const float sunX = x - 0.2f - 0.05f * time, sunY = (y - 0.2f) * 0.5625f;
         const float glow = 0.0004f / (sunX * sunX + sunY * sunY + 0.00001f);

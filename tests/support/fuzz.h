@@ -1,4 +1,4 @@
-// Tests with random damage: as many rounds as each asks for, or as many as fit into ZELK_FUZZ_SECONDS.
+// Runs tests with random damage, for as many rounds as a test asks for, or as many as fit into ZELK_FUZZ_SECONDS.
 
 #pragma once
 
@@ -10,7 +10,7 @@
 
 namespace zelk::test {
 
-// Calls `run(random, round)`. A round does the same each time, however many come before it.
+// Calls `run(random, round)`. A round always does the same, however many come before it.
 template <class Run>
 void fuzz(uint32_t rounds, Run&& run)
 {

@@ -1,4 +1,4 @@
-// Values that show every stage: no two channels are treated alike.
+// The values make every stage visible: no two channels are treated alike.
 
 #include "kernel_params.h"
 

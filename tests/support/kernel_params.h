@@ -1,4 +1,4 @@
-// Parameters of the output kernels as a camera in daylight gives them.
+// Makes parameters for the output kernels like those of a camera in daylight.
 
 #pragma once
 
@@ -8,7 +8,7 @@
 
 namespace zelk::test {
 
-// The format is an index into outputFormats. The rectangles and the number of plane rows are left to be set.
+// The format is an index into outputFormats. The caller sets the rectangles and the number of plane rows.
 std::unique_ptr<OutputKernelParams> makeKernelParams(uint32_t format, uint32_t flags, uint32_t anamorphicMode);
 
 } // namespace zelk::test

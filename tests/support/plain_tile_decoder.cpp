@@ -1,5 +1,3 @@
-// The plain tile decoders.
-
 #include "bitstream_format.h"
 #include "decode/tiles/block_edges.h"
 #include "decode/tiles/dequantisation.h"
@@ -14,7 +12,7 @@ namespace zelk::test {
 namespace {
 
 struct Symbol {
-    int run = 0, size = 0, length = 0; // 0: no code
+    int run = 0, size = 0, length = 0; // length 0 means that there is no code
 };
 constexpr int longestCode = 18;
 using CodeTable = std::vector<Symbol>; // by the next 18 bits
@@ -72,7 +70,7 @@ private:
     size_t position = 0, end = 0;
 };
 
-// Weights [sample][frequency] that take the frequencies of one direction to fewer samples.
+// Weights [sample][frequency] that turn the frequencies of one direction into samples, or into fewer samples.
 using Weights = std::vector<std::vector<float>>;
 
 Weights makeWeights(uint32_t layoutVariant, int frequencies, int samples, bool full)
@@ -82,18 +80,18 @@ Weights makeWeights(uint32_t layoutVariant, int frequencies, int samples, bool f
         for (int k = 0; k < frequencies; ++k) {
             const double norm = std::sqrt((k ? 2.0 : 1.0) / frequencies);
             double weight = 0;
-            if (layoutVariant == 0) { // the mean of the samples at full scale
+            if (layoutVariant == 0) { // each sample is the mean of several at full scale
                 const int covered = frequencies / samples;
                 for (int i = n * covered; i < (n + 1) * covered; ++i)
                     weight += std::cos((2 * i + 1) * k * std::numbers::pi / (2 * frequencies)) / covered;
-            } else if (k < samples) { // the lowest frequencies at fewer places
+            } else if (k < samples) { // the lowest frequencies make fewer samples
                 weight = std::cos((2 * n + 1) * k * std::numbers::pi / (2 * samples));
                 if (full && samples < frequencies && k == 3 && samples == 4) weight *= 0.75;
                 if (full && samples < frequencies && k >= 6) weight *= k == 6 ? 0.875 : 0.625;
             }
             weights[n][k] = float(norm * weight);
         }
-        // The format's own exception, at the smallest scale.
+        // At the smallest scale the format makes an exception.
         if (layoutVariant == 0 && !full && frequencies == 8 && samples == 2) weights[n][3] = -weights[n][1];
     }
     return weights;
@@ -102,9 +100,9 @@ Weights makeWeights(uint32_t layoutVariant, int frequencies, int samples, bool f
 struct PlainBlock {
     const BlockFormat& format;
     const uint32_t* factors;
-    BlockSize kept; // frequencies that have factors
+    BlockSize kept; // the frequencies that have factors
     Weights across, down;
-    bool dcOnly = false; // not even a damaged run that wraps round to its place is stored
+    bool dcOnly = false; // store only the DC, even when a damaged run wraps around to its place
 
     // One block's coefficients, dequantised, at [horizontal][vertical frequency].
     using Coefficients = std::array<std::array<float, 12>, 12>;
@@ -174,7 +172,7 @@ bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, c
     for (size_t i = 0; i < 4; ++i)
         if (tile.partitionSizes[i] != 0)
             partitions.emplace_back(frame + tile.partitionOffsets[i], tile.partitionSizes[i]);
-    // Only those with frequencies that the scale keeps, since damage in the others goes unnoticed.
+    // Keep only those with frequencies that the scale needs, since the fast decoders don't notice damage in the others.
     constexpr size_t needed[4][4]{{1, 1, 1, 1}, {4, 2, 1, 1}, {4, 3, 2, 1}, {4, 3, 2, 1}};
     partitions.resize(needed[variant][scaleIndex]);
 
