@@ -320,7 +320,7 @@ const Operation operations[] = {
 };
 // clang-format on
 
-void failEachAllocation(ZelkPipeline pipeline, std::string_view callsWith = "")
+void failAllocations(const Operation& operation, ZelkPipeline pipeline, uint64_t first = 0, uint64_t step = 1)
 {
     const TemporaryFolder folder;
     writeClip(folder / "clip.zelk",
@@ -330,29 +330,42 @@ void failEachAllocation(ZelkPipeline pipeline, std::string_view callsWith = "")
             .metadata = {textItem("post_3dlut_mode", "Embedded"), textItem("post_3dlut_embedded_name", "name"),
                 textItem("post_3dlut_embedded_title", "title"), u16Item("post_3dlut_embedded_size", 2),
                 blobItem("post_3dlut_embedded_data", Bytes(24 * sizeof(float)))}});
-    for (const auto& [call, run] : operations) {
-        if (std::string_view(call).find(callsWith) == std::string_view::npos) continue;
-        for (uint64_t allocation = 0, refused = true; refused; ++allocation) {
-            SCOPED_TRACE(std::string(call) + ", allocation " + std::to_string(allocation));
-            World world(folder, pipeline);
-            HRESULT result = S_OK;
-            memorySupply.refuse(allocation);
-            EXPECT_NO_THROW(result = run(world));
-            refused = memorySupply.restore();
-            if (refused && result < 0) result = run(world);
-            EXPECT_GE(result, 0);
-        }
+    for (uint64_t allocation = first, refused = true; refused; allocation += step) {
+        SCOPED_TRACE(std::string(operation.call) + ", allocation " + std::to_string(allocation));
+        World world(folder, pipeline);
+        HRESULT result = S_OK;
+        memorySupply.refuse(allocation);
+        EXPECT_NO_THROW(result = operation.run(world));
+        refused = memorySupply.restore();
+        if (refused && result < 0) result = operation.run(world);
+        EXPECT_GE(result, 0);
     }
 }
 
-TEST(EveryOperation, GetsOverAFailedAllocation)
+// The tests share the table, so that they can run side by side. An export allocates more often than all the rest
+// together, so they share that one's allocations.
+constexpr uint64_t testCount = 8;
+class EveryOperation : public testing::TestWithParam<uint64_t> {};
+INSTANTIATE_TEST_SUITE_P(Part, EveryOperation, testing::Range(uint64_t{0}, testCount));
+
+TEST_P(EveryOperation, GetsOverAFailedAllocation)
 {
-    failEachAllocation(ZelkPipelineCpu);
+    for (size_t i = 0; i < std::size(operations); ++i) {
+        if (std::string_view(operations[i].call).find("CreateTrimJob") != std::string_view::npos)
+            failAllocations(operations[i], ZelkPipelineCpu, GetParam(), testCount);
+        else if (i % testCount == GetParam())
+            failAllocations(operations[i], ZelkPipelineCpu);
+    }
 }
 
 TEST(EveryOperation, GetsOverAFailedAllocationWithABackEnd)
 {
-    for (const char* calls : {"evice", "ProcessJob", "GetResourceGpu"}) failEachAllocation(ZelkPipelineMetal, calls);
+    for (const Operation& operation : operations) {
+        const std::string_view call = operation.call;
+        if (call.find("evice") != call.npos || call.find("ProcessJob") != call.npos ||
+            call.find("GetResourceGpu") != call.npos)
+            failAllocations(operation, ZelkPipelineMetal);
+    }
 }
 
 TEST(EveryOperation, IsInTheTable)

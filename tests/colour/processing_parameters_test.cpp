@@ -56,26 +56,23 @@ protected:
     bool build(const ProcessingKey& key) { return buildProcessingParameters(*parameters, key); }
 };
 
-// Each gamma is a test of its own, because all of them together take minutes under emulation.
-class ProcessingParametersOfGamma : public ProcessingParametersTest, public testing::WithParamInterface<uint32_t> {};
-INSTANTIATE_TEST_SUITE_P(All, ProcessingParametersOfGamma, testing::Range(0u, uint32_t(gammaNames.size())));
-
-TEST_P(ProcessingParametersOfGamma, AreBuiltForEveryCameraAndGamut)
+TEST_F(ProcessingParametersTest, HoldTheMatrixOfEveryCameraAndGamut)
 {
     ASSERT_EQ(allCameras().size(), 92u);
     for (const Camera& camera : allCameras()) {
         const IsoTable& isoTable = camera.table->isoTables.back();
         ProcessingKey key = camera.key(isoTable[isoTable.size() / 2]);
-        key.gamma = GetParam();
-        for (key.gamut = 0; key.gamut < gamutNames.size(); ++key.gamut) {
-            ASSERT_TRUE(build(key)) << key.cameraModelId << ' ' << key.gamma << ' ' << key.gamut;
-            EXPECT_EQ(parameters->gamut, key.gamut);
-            const bool video = camera.record->generation == 5 && key.gamma == 1 && key.gamut == 0;
-            const auto matrix =
-                reference::colourMatrix(*camera.record->illuminants, key.whiteBalanceKelvin, video ? 1 : key.gamut);
-            for (int i = 0; i < 9; ++i)
-                ASSERT_NEAR(parameters->colourMatrix[i], matrix[i / 3][i % 3], 1e-5)
-                    << key.cameraModelId << ' ' << key.gamma << ' ' << key.gamut;
+        for (key.gamma = filmGamma; key.gamma <= videoGamma; ++key.gamma) { // only video changes a matrix
+            for (key.gamut = 0; key.gamut < gamutNames.size(); ++key.gamut) {
+                ASSERT_TRUE(build(key)) << key.cameraModelId << ' ' << key.gamma << ' ' << key.gamut;
+                EXPECT_EQ(parameters->gamut, key.gamut);
+                const bool video = camera.record->generation == 5 && key.gamma == 1 && key.gamut == 0;
+                const auto matrix =
+                    reference::colourMatrix(*camera.record->illuminants, key.whiteBalanceKelvin, video ? 1 : key.gamut);
+                for (int i = 0; i < 9; ++i)
+                    ASSERT_NEAR(parameters->colourMatrix[i], matrix[i / 3][i % 3], 1e-5)
+                        << key.cameraModelId << ' ' << key.gamma << ' ' << key.gamut;
+            }
         }
     }
 }
