@@ -108,6 +108,7 @@ TEST_P(ExportedRange, HasTheSameFramesSoundAndMotion)
         EXPECT_EQ(copiedFrames, count);
         EXPECT_EQ(copiedRate, rate);
         const auto copyReader = openReader(path);
+        EXPECT_EQ(copyReader->info().calibrationVariant, settings.calibrationVariant);
         for (uint64_t i = 0; i < count; ++i) {
             EXPECT_EQ(timecode(*copy, i), timecode(*source, first + i));
             uint64_t shown = first + i;
@@ -165,6 +166,7 @@ const ExportCase exportCases[] = {
     {"unsigned8", {.sound = {{.channels = 1, .bits = 8, .version = 0, .format = "raw "}}}},
     {"fourChannels96", {.sound = {{.rate = 96000, .channels = 4, .version = 2, .format = "lpcm"}}}},
     {"timeLapse", {}, 1},
+    {"secondCalibration", {.metadata = {textItem("camera_type", "Corvantine Camera 01")}, .calibrationVariant = 2}},
 };
 INSTANTIATE_TEST_SUITE_P(
     All, ExportedRange, testing::ValuesIn(exportCases), [](const auto& info) { return std::string(info.param.name); });
@@ -195,6 +197,37 @@ TEST_F(ExportTest, CarriesTheMetadataWithItsChanges)
     expected["post_3dlut_mode"] = "Disabled";
     ASSERT_EQ(exportRange(*clip, 0, 8), S_OK);
     EXPECT_EQ(allMetadata(*openClip(*codec, path)), expected);
+}
+
+TEST_F(ExportTest, CarriesTheFramesMetadataWithItsChanges)
+{
+    const auto setKelvin = [&](IZelkClip& clip, uint64_t index, uint32_t kelvin) {
+        ASSERT_EQ(read(clip, index), S_OK);
+        EXPECT_EQ(frame->SetMetadata(Text("white_balance_kelvin"), Value(kelvin)), S_OK);
+    };
+    const auto exportedKelvins = [&](IZelkClip& clip) {
+        EXPECT_EQ(exportRange(clip, 1, 4), S_OK);
+        const auto copy = openReader(path);
+        std::vector<uint32_t> kelvins;
+        for (uint64_t i = 0; i < 4; ++i) {
+            ZelkMetadataPerFrameRecord record;
+            copy->readFrame(i, &record, {}, 0);
+            kelvins.push_back(record.whiteBalanceKelvin);
+        }
+        return kelvins;
+    };
+    const auto clip = makeClip({});
+    setKelvin(*clip, 2, 3200);
+    setKelvin(*clip, 4, 4000);
+    const uint32_t recorded = defaultFrameMetadata.whiteBalanceKelvin;
+    EXPECT_EQ(exportedKelvins(*clip), (std::vector<uint32_t>{recorded, 3200, 3200, 4000}));
+
+    // A value for all frames replaces those of single ones.
+    EXPECT_EQ(clip->SaveSidecarFile(), S_OK);
+    codec->configuration().SetPerFrameTimeline(false);
+    const auto reopened = openClip(*codec, clipPath);
+    setKelvin(*reopened, 3, 5000);
+    EXPECT_EQ(exportedKelvins(*reopened), std::vector<uint32_t>(4, 5000));
 }
 
 TEST_F(ExportTest, CarriesTheGivenSettings)

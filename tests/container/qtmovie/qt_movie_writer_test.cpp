@@ -453,19 +453,22 @@ TEST_F(QTMovieWriterTest, FilesBeyondFourGigabytes)
         QTMovieWriter writer(allocator, 0, 0, 0);
         writer.open(path.c_str(), 24, noFileType);
         const uint32_t track = writer.addTrack(videoDescription(), nullptr);
+        const uint32_t trackBehind = writer.addTrack(videoDescription(), nullptr);
         EXPECT_THROW(
             for (int i = 0; i < 8; ++i) writer.addSample(track, unreadable, holeSize, i, 1, 0, 0), std::system_error);
-        writer.addSample(track, last.data(), last.size(), 8, 1, 0, 0);
+        for (const uint32_t id : {track, trackBehind}) writer.addSample(id, last.data(), last.size(), 8, 1, 0, 0);
     } // finishes without being asked
     munmap(unreadable, holeSize);
 
     QTMovieReader reader;
     reader.open(path.c_str());
-    ASSERT_EQ(reader.tracks().size(), 1u);
-    Bytes buffer(last.size());
-    const SampleRun run = reader.lookupSamples(0, 8, 1, buffer);
-    EXPECT_GT(run.fileOffset, uint64_t(1) << 32);
-    EXPECT_EQ(buffer, last);
+    ASSERT_EQ(reader.tracks().size(), 2u);
+    for (const uint32_t track : {0, 1}) {
+        Bytes buffer(last.size());
+        const SampleRun run = reader.lookupSamples(track, 8, 1, buffer);
+        EXPECT_GT(run.fileOffset, uint64_t(1) << 32);
+        EXPECT_EQ(buffer, last);
+    }
 }
 
 std::vector<std::string> outputLines(const std::string& command)
