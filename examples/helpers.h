@@ -74,6 +74,8 @@ inline std::string takeText(CFStringRef string)
 // Does nothing at any event. It isn't counted, so it must outlive the codec's use of it.
 class Callback : public IZelkCallback {
 public:
+    virtual ~Callback() = default;
+
     HRESULT QueryInterface(REFIID, void**) override { return E_NOINTERFACE; }
     uint32_t AddRef() override { return 1; }
     uint32_t Release() override { return 1; }
@@ -86,9 +88,6 @@ public:
     void SidecarParseWarning(IZelkClip*, CFStringRef, uint64_t, CFStringRef) override {}
     void SidecarParseError(IZelkClip*, CFStringRef, uint64_t, CFStringRef) override {}
     void PreparePipelineComplete(void*, HRESULT) override {}
-
-protected:
-    ~Callback() = default;
 };
 
 // A codec with its callback. Declare it after the callback and before any job: on every way out, an exception too, the

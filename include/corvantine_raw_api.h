@@ -248,6 +248,9 @@ struct IUnknown {
     virtual uint32_t AddRef() = 0;
     // One reference less. The last one ends the object.
     virtual uint32_t Release() = 0;
+
+protected: // an object ends with its last Release, never by delete
+    ~IUnknown() = default;
 };
 
 // The metadata keys, by the VariantType of their values; brackets mean a SafeArray. A clip need not have them all.
@@ -301,6 +304,9 @@ struct IZelkMetadataIterator : IUnknown {
     virtual HRESULT GetKey(CFStringRef*) = 0;
     // The value, in the type that belongs to the key. Clear it with VariantClear. E_FAIL at the end.
     virtual HRESULT GetData(VARIANT*) = 0;
+
+protected:
+    ~IZelkMetadataIterator() = default;
 };
 
 // Metadata of a clip or a frame with the choice of keys.
@@ -312,6 +318,9 @@ struct IZelkMetadataAccess : IUnknown {
     virtual HRESULT GetMetadata(CFStringRef key, VARIANT* value) = 0;
     // As IZelkClip::SetMetadata and IZelkFrame::SetMetadata.
     virtual HRESULT SetMetadata(CFStringRef key, const VARIANT* value) = 0;
+
+protected:
+    ~IZelkMetadataAccess() = default;
 };
 
 // Work that runs in the background. A submitted job ends exactly once: with an Abort that answers S_OK, or with a call
@@ -332,6 +341,9 @@ struct IZelkJob : IUnknown {
     virtual HRESULT SetUserData(void* userData) = 0;
     // That pointer; null if none was set.
     virtual HRESULT GetUserData(void**) = 0;
+
+protected:
+    ~IZelkJob() = default;
 };
 
 // A developed picture. It owns its pixels, unless they are in a buffer that the caller gave to a manual decoder, and
@@ -352,6 +364,9 @@ struct IZelkProcessedImage : IUnknown {
     virtual HRESULT GetResourceSizeBytes(uint32_t*) = 0;
     // Those that the job ran with; null when it ran on the processor.
     virtual HRESULT GetResourceContextAndCommandQueue(void** context, void** commandQueue) = 0;
+
+protected:
+    ~IZelkProcessedImage() = default;
 };
 
 // A 3D look-up table that is applied after all colour processing. It never changes.
@@ -372,6 +387,9 @@ struct IZelkPost3DLut : IUnknown {
     virtual HRESULT GetResourceSizeBytes(uint32_t*) = 0;
     // Writes the table as .cube text. E_INVALIDARG: no path.
     virtual HRESULT WriteCubeFile(CFStringRef path) = 0;
+
+protected:
+    ~IZelkPost3DLut() = default;
 };
 
 // How a clip is developed.
@@ -396,6 +414,9 @@ struct IZelkClipProcessingAttributes : IUnknown {
     virtual HRESULT GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly) = 0;
     // The table in force; null without one.
     virtual HRESULT GetPost3DLut(IZelkPost3DLut**) = 0;
+
+protected:
+    ~IZelkClipProcessingAttributes() = default;
 };
 
 // How one frame is developed.
@@ -417,6 +438,9 @@ struct IZelkFrameProcessingAttributes : IUnknown {
         ZelkFrameAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
     // As IZelkClipProcessingAttributes::GetIsoList.
     virtual HRESULT GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly) = 0;
+
+protected:
+    ~IZelkFrameProcessingAttributes() = default;
 };
 
 // A frame that was read, still compressed.
@@ -450,6 +474,9 @@ struct IZelkFrame : IUnknown {
     // library hasn't made. E_FAIL: the frame holds no more than its header, or the pipeline doesn't work here.
     virtual HRESULT CreateDecodeAndProcessJob(
         IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*, IZelkJob** job) = 0;
+
+protected:
+    ~IZelkFrame() = default;
 };
 
 // Sizes of a frame.
@@ -459,6 +486,9 @@ struct IZelkFrameSizes : IUnknown {
     virtual HRESULT GetBitstreamSize(uint32_t*) = 0;
     // Of the picture at the chosen scale, with the clip's own anamorphic ratio.
     virtual HRESULT GetProcessedResolution(uint32_t* width, uint32_t* height) = 0;
+
+protected:
+    ~IZelkFrameSizes() = default;
 };
 
 // An anamorphic ratio that takes the place of the clip's own.
@@ -468,6 +498,9 @@ struct IZelkAnamorphicOverride : IUnknown {
     virtual HRESULT GetOverride(ZelkAnamorphic*) = 0;
     // An unknown code changes nothing.
     virtual HRESULT SetOverride(ZelkAnamorphic anamorphic) = 0;
+
+protected:
+    ~IZelkAnamorphicOverride() = default;
 };
 
 // An open clip.
@@ -525,6 +558,9 @@ struct IZelkClip : IUnknown {
     // keeps these attributes until it sets or reloads one itself. All else it reads from the clip and the saved
     // sidecar, so call SaveSidecarFile first to pass on every change. E_INVALIDARG: no ratio.
     virtual HRESULT CloneWithAnamorphicOverride(IZelkAnamorphicOverride* anamorphic, IZelkClip** clip) = 0;
+
+protected:
+    ~IZelkClip() = default;
 };
 
 // Reading frames into the caller's own memory.
@@ -540,6 +576,9 @@ struct IZelkClipEx : IUnknown {
     virtual HRESULT CreateReadJobIntoBuffer(uint64_t frame, void* buffer, uint32_t size, IZelkJob** job) = 0;
     // The frame number that the timecode begins with. E_FAIL: the clip has none.
     virtual HRESULT GetTimecodeInfo(uint32_t* startFrame, bool* dropFrame) = 0;
+
+protected:
+    ~IZelkClipEx() = default;
 };
 
 // The sizes in which the clip can be developed.
@@ -554,6 +593,9 @@ struct IZelkClipResolutions : IUnknown {
     // The scale whose picture is the largest that fits, or the eighth when none does; bottom-up if `flip` is not 0.
     virtual HRESULT GetClosestScaleForResolution(
         uint32_t width, uint32_t height, uint32_t flip, ZelkResolutionScale* scale) = 0;
+
+protected:
+    ~IZelkClipResolutions() = default;
 };
 
 // The clip's sound. All numbers are 0 without any.
@@ -573,6 +615,9 @@ struct IZelkClipAudio : IUnknown {
     // null.
     virtual HRESULT ReadAudioSamples(uint64_t firstSample, void* buffer, uint32_t bufferSize, uint32_t sampleCount,
         uint32_t* samplesRead, uint32_t* bytesRead) = 0;
+
+protected:
+    ~IZelkClipAudio() = default;
 };
 
 // What the motion sensors measured. A clip without them has no samples.
@@ -586,15 +631,27 @@ struct IZelkClipMotionStream : IUnknown { // no identifier of its own
     // A count of 0 asks for all. When they can't be read, `samplesRead` is 0. E_INVALIDARG: not within the stream.
     // E_NOTIMPL from the combined stream, which only describes the other two.
     virtual HRESULT ReadSamples(uint64_t firstSample, uint32_t count, float* values, uint32_t* samplesRead) = 0;
+
+protected:
+    ~IZelkClipMotionStream() = default;
 };
 struct IZelkClipGyroscope : IZelkClipMotionStream {
     static constexpr REFIID id = zelk::iid("00543A2C-FDED-4C79-A60C-A460415F0296");
+
+protected:
+    ~IZelkClipGyroscope() = default;
 };
 struct IZelkClipAccelerometer : IZelkClipMotionStream {
     static constexpr REFIID id = zelk::iid("983AACBB-F469-40C9-AA81-345B0B7CCD05");
+
+protected:
+    ~IZelkClipAccelerometer() = default;
 };
 struct IZelkClipMotionCombined : IZelkClipMotionStream {
     static constexpr REFIID id = zelk::iid("03449FD6-F99F-4083-9A4B-5BF527497F22");
+
+protected:
+    ~IZelkClipMotionCombined() = default;
 };
 
 // What the scales mean for this clip.
@@ -604,6 +661,9 @@ struct IZelkClipScaleInfo : IUnknown {
     virtual HRESULT GetBlockHeight(ZelkResolutionScale scale, int32_t* rows) = 0;
     // Relative to the sensor's full size; a clip may have been recorded at a smaller scale.
     virtual HRESULT GetEffectiveScale(ZelkResolutionScale scale, ZelkResolutionScale* effectiveScale) = 0;
+
+protected:
+    ~IZelkClipScaleInfo() = default;
 };
 
 // Shows pictures as OpenGL textures. The caller's context is current in every call, the last Release included.
@@ -614,6 +674,9 @@ struct IZelkOpenGLInteropHelper : IUnknown { // no identifier; 2B0D350D-... give
     // same textures. E_POINTER: also without an image. E_FAIL: no current context of OpenGL, or a picture that is out
     // of its reach.
     virtual HRESULT SetImage(IZelkProcessedImage* image, uint32_t* texture, uint32_t* target) = 0;
+
+protected:
+    ~IZelkOpenGLInteropHelper() = default;
 };
 
 // A device that a pipeline can run on. It owns a context and a command queue.
@@ -636,6 +699,9 @@ struct IZelkPipelineDevice : IUnknown { // no identifier
     virtual HRESULT GetPipelineName(CFStringRef*) = 0;
     // A new helper, which keeps the device.
     virtual HRESULT GetOpenGLInteropHelper(IZelkOpenGLInteropHelper**) = 0;
+
+protected:
+    ~IZelkPipelineDevice() = default;
 };
 
 // The devices of a pipeline, the default one first.
@@ -648,6 +714,9 @@ struct IZelkPipelineDeviceIterator : IUnknown { // no identifier
     virtual HRESULT GetInterop(uint32_t*) = 0;
     // The device it stands on. E_FAIL: at the end, or the device can't be used.
     virtual HRESULT CreateDevice(IZelkPipelineDevice**) = 0;
+
+protected:
+    ~IZelkPipelineDeviceIterator() = default;
 };
 
 // The pipelines that work on this machine.
@@ -661,6 +730,9 @@ struct IZelkPipelineIterator : IUnknown {
     virtual HRESULT GetInterop(uint32_t*) = 0;
     // The code for IZelkConfiguration::SetPipeline. E_FAIL at the end.
     virtual HRESULT GetPipeline(ZelkPipeline*) = 0;
+
+protected:
+    ~IZelkPipelineIterator() = default;
 };
 
 // Where buffers come from. A caller may implement this one and install it with SetResourceManager; it is then called
@@ -681,6 +753,9 @@ struct IZelkResourceManager : IUnknown {
     // Where the host sees a resource; null when it can't. E_INVALIDARG: another pipeline's type.
     virtual HRESULT GetResourceHostPointer(
         void* context, void* commandQueue, void* resource, ZelkResourceType type, void** pointer) = 0;
+
+protected:
+    ~IZelkResourceManager() = default;
 };
 
 // Implemented by the caller. Every pointer is lent for the length of the call; AddRef keeps an object. The library
@@ -705,6 +780,9 @@ struct IZelkCallback : IUnknown {
     virtual void SidecarParseError(IZelkClip* clip, CFStringRef path, uint64_t line, CFStringRef message) = 0;
     // A preparation has ended. The pointer is the one that was given to it.
     virtual void PreparePipelineComplete(void* userData, HRESULT result) = 0;
+
+protected:
+    ~IZelkCallback() = default;
 };
 
 // What a caller works through: it opens clips and owns all threads. Clips, frames, jobs and pictures hold their codec,
@@ -729,6 +807,9 @@ struct IZelkCodec : IUnknown {
     // Returns when no job object and no preparation is left, submitted or not: release the jobs first. E_FAIL at once
     // on the codec's own threads, so in callbacks.
     virtual HRESULT WaitForJobs() = 0;
+
+protected:
+    ~IZelkCodec() = default;
 };
 
 // Choices for the codec. The pipeline can be changed until the first clip is opened or the first preparation begins.
@@ -760,6 +841,9 @@ struct IZelkConfiguration : IUnknown {
     virtual HRESULT GetAnamorphicFromMetadata(bool*) = 0;
     // On: a clip without an override follows the anamorphic ratio in its metadata. Off at first.
     virtual HRESULT SetAnamorphicFromMetadata(bool) = 0;
+
+protected:
+    ~IZelkConfiguration() = default;
 };
 
 // Further choices for the codec.
@@ -773,6 +857,9 @@ struct IZelkConfigurationAdvanced : IUnknown {
     virtual HRESULT GetInstructionSet(uint32_t*) = 0;
     // Later changes don't reach a pipeline that is set up. E_FAIL: there is no such set.
     virtual HRESULT SetInstructionSet(uint32_t instructionSet) = 0;
+
+protected:
+    ~IZelkConfigurationAdvanced() = default;
 };
 
 // Ranges and lists of attributes without a clip, for a camera by its type. E_INVALIDARG: no such camera or attribute.
@@ -793,6 +880,9 @@ struct IZelkConstants : IUnknown {
     // As that of IZelkClipProcessingAttributes, at the given analog gain. It is read-only unless the gain is constant.
     virtual HRESULT GetIsoList(CFStringRef cameraType, uint32_t gainIsConstant, uint32_t* values, uint32_t* count,
         bool* readOnly, float analogGain) = 0;
+
+protected:
+    ~IZelkConstants() = default;
 };
 
 // Decoding and developing as two jobs in buffers of the caller. Buffers begin at a multiple of 32 bytes. They and the
@@ -817,6 +907,9 @@ struct IZelkManualDecoderCpu : IUnknown {
     // Ends with IZelkCallback::ProcessComplete. The LUT holds the entries that IZelkPost3DLut::GetResourceCpu gives;
     // null if and only if none is in force. E_INVALIDARG as from CreateDecodeJob.
     virtual HRESULT CreateProcessJob(void* state, void* decoded, void* processed, void* lut, IZelkJob** job) = 0;
+
+protected:
+    ~IZelkManualDecoderCpu() = default;
 };
 
 // The same with the second job on a device.
@@ -841,6 +934,9 @@ struct IZelkManualDecoderGpu : IUnknown {
     // on the processor.
     virtual HRESULT CreateProcessJob(void* context, void* commandQueue, void* state, void* decoded, void* working,
         void* processed, void* lut, IZelkJob** job) = 0;
+
+protected:
+    ~IZelkManualDecoderGpu() = default;
 };
 
 // The tone curve behind the gamma "Corvantine Custom".
@@ -856,6 +952,9 @@ struct IZelkToneCurve : IUnknown {
     virtual HRESULT EvaluateToneCurve(CFStringRef cameraType, uint32_t generation, uint16_t videoBlackLevel,
         float* values, uint32_t count, float contrast, float saturation, float midpoint, float highlights,
         float shadows, float blackLevel, float whiteLevel) = 0;
+
+protected:
+    ~IZelkToneCurve() = default;
 };
 
 // Makes codecs and lists what this machine offers.
@@ -870,6 +969,9 @@ struct IZelkFactory : IUnknown {
         ZelkPipeline pipeline, uint32_t interop, IZelkPipelineDeviceIterator** iterator) = 0;
     // One that follows the clip, to be changed.
     virtual HRESULT CreateAnamorphicOverride(IZelkAnamorphicOverride**) = 0;
+
+protected:
+    ~IZelkFactory() = default;
 };
 
 #pragma GCC visibility push(default)

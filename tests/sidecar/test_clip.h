@@ -16,7 +16,7 @@ inline ZelkSidecarClip testClip()
     return {.calibration = findCameraCalibration(5, 1, 5), .frameCount = 1000, .startFrame = 86400, .timecodeRate = 24};
 }
 
-struct Reports : ZelkSidecarErrorDelegate {
+struct Reports final : ZelkSidecarErrorDelegate {
     void reportWarning(std::string_view path, uint64_t line, std::string_view message) override
     {
         add("warning", path, line, message);

@@ -235,7 +235,7 @@ Buffer makeBuffer(size_t size)
 }
 
 // Refuses now and then.
-class ScarceMemory : public IZelkResourceManager {
+class ScarceMemory final : public IZelkResourceManager {
 public:
     HRESULT QueryInterface(REFIID, void**) override { return E_NOINTERFACE; }
     uint32_t AddRef() override { return 1; }
