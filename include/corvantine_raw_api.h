@@ -158,8 +158,16 @@ enum ZelkAnamorphic : uint32_t {
 };
 
 // The settings of a clip, each with the VariantType of its value. Ranges include both ends.
+//
+// Pictures have the gamma and the gamut that the clip names. For a monitor or a video file set both to "Rec.709".
+//   Gammas  "Corvantine Film" "Corvantine Video" "Corvantine Extended Video" "Corvantine Custom" "Linear"
+//           "Rec.2100 Hybrid Log Gamma" "Rec.2100 ST2084 (PQ)" "Rec.709" "ACEScct" "V-Log" "Canon Log2" "ARRI LogC3"
+//           "N-Log" "Meridian Intermediate" "L-Log" "ARRI LogC4"
+//   Gamuts  "Corvantine" "Rec.709" "Rec.2020" "DCI-P3 D65" "DCI-P3 Theater" "ACES AP0" "ACES AP1" "CIE 1931 XYZ D65"
+//           "CIE 1931 XYZ D50 (PCS)" "V-Gamut" "Canon Cinema Gamut" "ARRI Wide Gamut 3" "Meridian Wide Gamut"
+//           "ARRI Wide Gamut 4"
 enum ZelkClipAttribute : uint32_t {
-    ZelkClipAttributeGamma = zelk::code("gama"),             // String, a name from GetClipAttributeList
+    ZelkClipAttributeGamma = zelk::code("gama"),             // String, a name from the list above
     ZelkClipAttributeGamut = zelk::code("gamt"),             // String, likewise
     ZelkClipAttributeColourScience = zelk::code("csgn"),     // U16, its generation: 4 or 5
     ZelkClipAttributeHighlightRecovery = zelk::code("hlry"), // U16, 0 or 1; not with every camera
@@ -327,11 +335,12 @@ protected:
 // of the callback that was set when the job was made. It may be released as soon as it is submitted.
 struct IZelkJob : IUnknown {
     static constexpr REFIID id = zelk::iid("34C05ACF-7118-45EA-8B71-887E0515395D");
-    // Starts the job. For a processing job this waits while 32 frames of the codec are being developed. E_FAIL: it was
-    // submitted before, or (processing job) aborted. A processing job that could not start, as for lack of memory
-    // (E_OUTOFMEMORY), can be submitted again. E_INVALIDARG: its frame has an ISO that the camera doesn't know.
-    // Finished pictures that wait for the callback don't count among the 32 and have no limit. To bound memory, keep
-    // only a few frames in flight between the Submit of the read and the end of ProcessComplete.
+    // Starts the job. Its callback may come on another thread before this call returns, or the callback that makes it.
+    // For a processing job this waits while 32 frames of the codec are being developed.
+    // E_FAIL: it was submitted before, or (processing job) aborted. A processing job that could not start, as for lack
+    // of memory (E_OUTOFMEMORY), can be submitted again. E_INVALIDARG: its frame has an ISO that the camera doesn't
+    // know. Finished pictures that wait for the callback don't count among the 32 and have no limit. To bound memory,
+    // keep only a few frames in flight between the Submit of the read and the end of ProcessComplete.
     virtual HRESULT Submit() = 0;
     // S_OK: no completion call will come, but a TrimProgress may still begin. E_FAIL: too late, or aborted before. A
     // processing job can be aborted only before it is submitted, a read until it starts, an export until it completes.
@@ -510,7 +519,7 @@ struct IZelkClip : IUnknown {
     virtual HRESULT GetWidth(uint32_t*) = 0;
     // Of the picture at full scale, with the anamorphic ratio applied.
     virtual HRESULT GetHeight(uint32_t*) = 0;
-    // Frames a second.
+    // Frames a second in steps of 1/65536: 24000/1001 reads as 23.976028.
     virtual HRESULT GetFrameRate(float*) = 0;
     // Those that were dropped from the recording count as well.
     virtual HRESULT GetFrameCount(uint64_t*) = 0;
@@ -571,8 +580,10 @@ struct IZelkClipEx : IUnknown {
     // Bytes for one frame. E_FAIL: no such frame, or it was dropped.
     virtual HRESULT GetRawFrameBufferSize(uint64_t frame, uint32_t* size) = 0;
     // As IZelkClip::CreateReadJob. The buffer starts on a page and has whole pages, at least as many as
-    // GetRawFrameBufferSize asks for. It is in use until the frame and its jobs are gone. 4,608 bytes hold the header
-    // alone: such a frame can be asked but not developed.
+    // GetRawFrameBufferSize asks for. 4,608 bytes hold the header alone: such a frame can be asked but not developed.
+    // The buffer is in use until the last job that was submitted for the frame completes, whatever the result. So it
+    // is free in ProcessComplete (of a manual decoder, in DecodeComplete) and in a ReadComplete without S_OK. The frame
+    // can still be asked then, but not developed.
     virtual HRESULT CreateReadJobIntoBuffer(uint64_t frame, void* buffer, uint32_t size, IZelkJob** job) = 0;
     // The frame number that the timecode begins with. E_FAIL: the clip has none.
     virtual HRESULT GetTimecodeInfo(uint32_t* startFrame, bool* dropFrame) = 0;
@@ -601,9 +612,10 @@ protected:
 // The clip's sound. All numbers are 0 without any.
 struct IZelkClipAudio : IUnknown {
     static constexpr REFIID id = zelk::iid("76D4ACED-E0D6-45BB-B547-56B7435B2A1D");
-    // Always "pcml".
+    // Always "pcml", which stands for little-endian signed integers. Samples come as the file holds them, though:
+    // big-endian, unsigned and float ones are neither converted nor told apart.
     virtual HRESULT GetAudioFormat(uint32_t*) = 0;
-    // Of each sample.
+    // Of each sample. They are packed: 24 bits take 3 bytes.
     virtual HRESULT GetAudioBitDepth(uint32_t*) = 0;
     // The channels of a sample stand together.
     virtual HRESULT GetAudioChannelCount(uint32_t*) = 0;

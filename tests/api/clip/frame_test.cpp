@@ -10,6 +10,7 @@
 
 #include <fstream>
 #include <iterator>
+#include <sys/mman.h>
 
 namespace zelk::test {
 namespace {
@@ -224,6 +225,35 @@ TEST_F(FrameTest, ABufferForTheHeaderAloneIsNeverReadBeyond)
     const auto decoded = makeAlignedBuffer<uint8_t>(state.decodedBufferSize, systemPageSize());
     ASSERT_EQ(decoder->CreateDecodeJob(&state, header.get(), decoded.get(), &job), S_OK);
     EXPECT_EQ(finish(job), S_OK);
+}
+
+// The buffer can't be read any more from the callback on, so any later use ends the program.
+TEST_F(FrameTest, ACallersBufferIsFreeInProcessComplete)
+{
+    const auto clip = openSample("variant1");
+    const auto clipEx = query<IZelkClipEx>(*clip);
+    uint32_t size = 0;
+    ASSERT_EQ(clipEx->GetRawFrameBufferSize(0, &size), S_OK);
+    void* const buffer = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    IZelkJob* job = nullptr;
+    ASSERT_EQ(clipEx->CreateReadJobIntoBuffer(0, buffer, size, &job), S_OK);
+    ASSERT_EQ(finish(job), S_OK);
+
+    IZelkJob *submitted = nullptr, *dropped = nullptr;
+    ASSERT_EQ(frame->CreateDecodeAndProcessJob(nullptr, nullptr, &submitted), S_OK);
+    ASSERT_EQ(frame->CreateDecodeAndProcessJob(nullptr, nullptr, &dropped), S_OK);
+    uint32_t width = 0, height = 0;
+    callback->onProcess = [&](IZelkJob*, HRESULT result, IZelkProcessedImage*) {
+        mprotect(buffer, size, PROT_NONE);
+        EXPECT_EQ(result, S_OK);
+        dropped->Release();
+        EXPECT_EQ(query<IZelkFrameSizes>(*frame)->GetProcessedResolution(&width, &height), S_OK);
+    };
+    EXPECT_EQ(submitted->Submit(), S_OK);
+    submitted->Release();
+    codec->WaitForJobs();
+    EXPECT_EQ(std::pair(width, height), std::pair(352u, 184u));
+    munmap(buffer, size);
 }
 
 TEST_F(FrameTest, SettingsOfOneJobDoNotTouchTheNext)
