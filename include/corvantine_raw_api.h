@@ -817,7 +817,7 @@ struct IZelkCodec : IUnknown {
     // The same for the device's pipeline and handles.
     virtual HRESULT PreparePipelineForDevice(IZelkPipelineDevice* device, void* userData) = 0;
     // Returns when no job object and no preparation is left, submitted or not: release the jobs first. E_FAIL at once
-    // on the codec's own threads, so in callbacks.
+    // on the codec's own threads, so in callbacks, and in the destructor of a callback that goes with its last job.
     virtual HRESULT WaitForJobs() = 0;
 
 protected:
