@@ -46,13 +46,12 @@ void reverseEach(std::span<uint8_t> numbers, size_t size)
 
 } // namespace
 
-void ZelkMovieReader::open(
-    const std::string& path, ZelkSidecarErrorDelegate* errorDelegate, bool perFrameTimeline, bool noCache)
+void ZelkMovieReader::open(const std::string& path, ZelkSidecarErrorDelegate* errorDelegate, bool perFrameTimeline)
 {
     clip.path = path;
-    parts.emplace_back().movie.open(path.c_str(), noCache);
+    parts.emplace_back().movie.open(path.c_str());
     scanTracks();
-    openFurtherParts(noCache);
+    openFurtherParts();
     readCodecExtensions();
     clip.partCount = uint32_t(parts.size());
     clip.frameCount = countFrames();
@@ -152,12 +151,12 @@ void ZelkMovieReader::examineMotionTrack(uint32_t index)
 }
 
 // A recording on several cards is the clip file and files of the same name with a digit, counted from 2.
-void ZelkMovieReader::openFurtherParts(bool noCache)
+void ZelkMovieReader::openFurtherParts()
 {
     for (char digit = '2'; digit <= '9'; ++digit) {
         Part& part = parts.emplace_back();
         try {
-            part.movie.open((clip.path + digit).c_str(), noCache);
+            part.movie.open((clip.path + digit).c_str());
         } catch (const std::exception&) {
             parts.pop_back();
             return;

@@ -80,8 +80,7 @@ struct FrameDropped : std::out_of_range {
 class ZelkMovieReader {
 public:
     // The delegate may be null. Without perFrameTimeline a frame's new value in the sidecar holds for all frames.
-    void open(const std::string& path, ZelkSidecarErrorDelegate* errorDelegate, bool perFrameTimeline = true,
-        bool noCache = false);
+    void open(const std::string& path, ZelkSidecarErrorDelegate* errorDelegate, bool perFrameTimeline = true);
 
     const ZelkMovieInfo& info() const { return clip; }
     std::string formatTimecode(uint64_t frame) const;
@@ -140,7 +139,7 @@ private:
     void scanTracks();
     void examineTrack(uint32_t index);
     void examineMotionTrack(uint32_t index);
-    void openFurtherParts(bool noCache);
+    void openFurtherParts();
     std::optional<uint32_t> readExtension(uint32_t track, uint32_t type);
     void readCodecExtensions();
     uint64_t countFrames() const;

@@ -22,11 +22,6 @@ constexpr uint64_t largestBlock = 4096;
     throw std::system_error(code, std::system_category());
 }
 
-void seek(int descriptor, int64_t offset)
-{
-    if (offset < 0 || lseek(descriptor, offset, SEEK_SET) != offset) fail(EIO);
-}
-
 } // namespace
 
 uint64_t preferredBlockSize(uint64_t fileSystemBlock, uint64_t fragment)
@@ -34,14 +29,16 @@ uint64_t preferredBlockSize(uint64_t fileSystemBlock, uint64_t fragment)
     return std::bit_ceil(std::clamp(std::min(fileSystemBlock, fragment), smallestBlock, largestBlock));
 }
 
-void MovieFile::open(const char* path, [[maybe_unused]] bool noCache)
+void MovieFile::open(const char* path)
 {
     close();
-    descriptor = ::open(path, O_RDONLY | O_CLOEXEC);
+    descriptor = ::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK); // else a named pipe would wait for its writer
     if (descriptor == -1) fail(errno);
-#ifdef F_NOCACHE
-    if (noCache) fcntl(descriptor, F_NOCACHE, 1);
-#endif
+    struct stat status;
+    if (fstat(descriptor, &status) != 0 || !S_ISREG(status.st_mode)) {
+        close();
+        fail(EINVAL);
+    }
 }
 
 void createNewFile(MovieFile& file, const char* path)
@@ -95,28 +92,19 @@ void MovieFile::sync()
     if (fsync(descriptor) != 0) fail(errno);
 }
 
-int64_t MovieFile::readAt(std::span<const iovec> buffers, int64_t offset)
-{
-    seek(descriptor, offset);
-    return readv(descriptor, buffers.data(), int(buffers.size()));
-}
-
-int64_t MovieFile::writeAt(std::span<const iovec> buffers, int64_t offset)
-{
-    seek(descriptor, offset);
-    return writev(descriptor, buffers.data(), int(buffers.size()));
-}
-
 int64_t MovieFile::readAt(void* buffer, uint64_t size, int64_t offset)
 {
-    const iovec whole{buffer, size};
-    return readAt({&whole, 1}, offset);
+    return pread(descriptor, buffer, size, offset);
 }
 
 int64_t MovieFile::writeAt(const void* buffer, uint64_t size, int64_t offset)
 {
-    const iovec whole{const_cast<void*>(buffer), size};
-    return writeAt({&whole, 1}, offset);
+    return pwrite(descriptor, buffer, size, offset);
+}
+
+int64_t MovieFile::writeAt(std::span<const iovec> buffers, int64_t offset)
+{
+    return pwritev(descriptor, buffers.data(), int(buffers.size()), offset);
 }
 
 } // namespace CVNQTMovie

@@ -1,4 +1,4 @@
-// An open file that is read and written at given places, from and to several buffers at once.
+// An open file that is read and written at given places.
 
 #pragma once
 
@@ -8,7 +8,7 @@
 
 namespace CVNQTMovie {
 
-// Failures throw std::system_error. One thread at a time: a transfer first moves the file position.
+// Failures throw std::system_error.
 class MovieFile {
 public:
     MovieFile() = default;
@@ -16,8 +16,8 @@ public:
     MovieFile(const MovieFile&) = delete;
     MovieFile& operator=(const MovieFile&) = delete;
 
-    // Read-only. noCache keeps the file out of the system's file cache where the system can do that.
-    void open(const char* path, bool noCache = false);
+    // To read a regular file; throws for pipes, folders and devices.
+    void open(const char* path);
     void close();
     // Closes the file and removes it, unless the path has come to name another.
     void closeAndRemove(const char* path);
@@ -29,10 +29,9 @@ public:
     void sync();
 
     // The bytes moved, which may be fewer than asked for, or -1 with errno: the caller judges.
-    int64_t readAt(std::span<const iovec> buffers, int64_t offset);
-    int64_t writeAt(std::span<const iovec> buffers, int64_t offset);
     int64_t readAt(void* buffer, uint64_t size, int64_t offset);
     int64_t writeAt(const void* buffer, uint64_t size, int64_t offset);
+    int64_t writeAt(std::span<const iovec> buffers, int64_t offset);
 
 private:
     friend void createNewFile(MovieFile& file, const char* path);

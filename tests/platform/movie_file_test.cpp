@@ -5,6 +5,7 @@
 #include "temporary_folder.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <system_error>
 
 namespace CVNQTMovie {
@@ -31,6 +32,9 @@ TEST(MovieFile, TellsErrorsOfTheSystem)
         return 0;
     };
     EXPECT_EQ(codeOf([&] { file.open(path.c_str()); }), ENOENT);
+    const std::string pipe = folder / "pipe";
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    EXPECT_EQ(codeOf([&] { file.open(pipe.c_str()); }), EINVAL);
     EXPECT_EQ(codeOf([&] { createNewFile(file, path.c_str()); }), 0);
     EXPECT_EQ(codeOf([&] { createNewFile(file, path.c_str()); }), EEXIST);
     EXPECT_FALSE(file.isOpen());
@@ -38,7 +42,7 @@ TEST(MovieFile, TellsErrorsOfTheSystem)
     file.open(path.c_str());
     uint8_t byte;
     EXPECT_EQ(file.readAt(&byte, 1, 1000), 0) << "behind the end";
-    EXPECT_EQ(codeOf([&] { file.readAt(&byte, 1, -1); }), EIO);
+    EXPECT_EQ(file.readAt(&byte, 1, -1), -1);
     EXPECT_EQ(codeOf([&] { file.truncate(5); }), EINVAL) << "read-only";
 }
 

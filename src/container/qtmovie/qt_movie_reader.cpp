@@ -143,9 +143,9 @@ uint64_t byteCount(const ReaderTrack& track, uint64_t firstSample, uint64_t coun
 
 } // namespace
 
-void QTMovieReader::open(const char* path, bool noCache)
+void QTMovieReader::open(const char* path)
 {
-    movieFile.open(path, noCache);
+    movieFile.open(path);
     fileSize = movieFile.size();
     cache.setUp(&movieFile, cacheBlocks);
     for (uint64_t offset = 0; offset < fileSize;) {

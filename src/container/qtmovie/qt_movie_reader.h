@@ -87,7 +87,7 @@ public:
     QTMovieReader& operator=(const QTMovieReader&) = delete;
 
     // Throws std::invalid_argument, std::runtime_error or std::system_error; the reader is then of no use.
-    void open(const char* path, bool noCache = false);
+    void open(const char* path);
 
     const std::vector<ReaderTrack>& tracks() const { return trackList; }
     uint32_t trackTimeScale(uint32_t track) const { return trackList.at(track).timeScale; }
