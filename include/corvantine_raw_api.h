@@ -544,8 +544,10 @@ struct IZelkClip : IUnknown {
     virtual HRESULT UnsupportedOperation2() = 0;
     // Whether a sidecar file was read.
     virtual HRESULT GetSidecarFileAttached(bool*) = 0;
-    // Writes all changes into the file beside the clip. E_FAIL: it can't be written, and the old one is as it was.
-    // E_FAIL also on a clone that has not looked for its sidecar yet, and so has no changes.
+    // Writes all values that this object holds into the file beside the clip. If a clip is open twice, the last save
+    // wins; call ReloadSidecarFile before a change to keep what the other one saved. E_FAIL: the file can't be written,
+    // and the old one is as it was. E_FAIL also while the old one has not been read: on a clone that has not looked for
+    // it yet, and after a "READ FAILURE" (see SidecarParseError) until ReloadSidecarFile can read it.
     // Processes take turns: it waits for an advisory lock (flock) on the clip's folder, where one can be had.
     virtual HRESULT SaveSidecarFile() = 0;
     // Reads the file again and forgets changes that were not saved.

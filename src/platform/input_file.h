@@ -3,27 +3,25 @@
 
 #pragma once
 
+#include "platform/movie_file.h"
+
 #include <array>
 #include <streambuf>
 #include <string>
 
 namespace zelk {
 
-// A read or seek that fails throws std::system_error.
+// A file that can't be opened or read throws std::system_error.
 class InputFile : public std::streambuf {
 public:
-    explicit InputFile(const std::string& path);
-    ~InputFile() override;
-    InputFile(const InputFile&) = delete;
-    InputFile& operator=(const InputFile&) = delete;
-
-    bool isOpen() const { return descriptor != -1; }
+    explicit InputFile(const std::string& path) { file.open(path.c_str()); }
 
 private:
     int_type underflow() override;
     pos_type seekpos(pos_type position, std::ios_base::openmode) override;
 
-    int descriptor;
+    CVNQTMovie::MovieFile file;
+    int64_t next = 0; // where the bytes after those in the buffer stand
     std::array<char, 16384> buffer;
 };
 

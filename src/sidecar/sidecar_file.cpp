@@ -10,7 +10,6 @@
 
 #include <cmath>
 #include <cstdio>
-#include <filesystem>
 #include <iterator>
 #include <mutex>
 #include <system_error>
@@ -25,6 +24,12 @@ std::string sidecarPath(std::string clipPath)
     if (const size_t extension = clipPath.rfind(clipExtension); extension != clipPath.npos)
         clipPath.erase(extension, clipExtension.size());
     return clipPath + ".sidecar";
+}
+
+bool meansNoFile(const std::error_code& error)
+{
+    return error == std::errc::no_such_file_or_directory || error == std::errc::not_a_directory ||
+           error == std::errc::filename_too_long;
 }
 
 // Whether the value has the size of its type and can be read again once it is written.
@@ -50,6 +55,19 @@ bool fitsFile(ZelkMetadataType type, const MetadataEntry& entry)
     }
 }
 
+bool writeToDisk(CVNQTMovie::MovieFile& file, std::string_view text)
+try {
+    for (size_t written = 0; written < text.size();) {
+        const int64_t count = file.writeAt(text.data() + written, text.size() - written, int64_t(written));
+        if (count <= 0) return false;
+        written += size_t(count);
+    }
+    file.sync();
+    return true;
+} catch (const std::system_error&) {
+    return false;
+}
+
 } // namespace
 
 ZelkSidecarFile::ZelkSidecarFile(
@@ -66,12 +84,18 @@ void ZelkSidecarFile::refresh()
 bool ZelkSidecarFile::load()
 {
     cache = {};
+    readStatus = ZelkSidecarReadStatus::NotRead; // in case the reading throws
     if (!clip.calibration.found) return false;
 
-    InputFile file(path);
     ZelkSidecarCache values;
-    readStatus =
-        file.isOpen() ? readSidecar(file, path, clip, errorDelegate, values) : ZelkSidecarReadStatus::FileFailure;
+    try {
+        InputFile file(path);
+        readStatus = readSidecar(file, path, clip, errorDelegate, values);
+    } catch (const std::system_error& error) {
+        readStatus = meansNoFile(error.code()) ? ZelkSidecarReadStatus::NoFile : ZelkSidecarReadStatus::ReadFailure;
+        if (readStatus == ZelkSidecarReadStatus::ReadFailure && errorDelegate)
+            errorDelegate->reportError(path, 0, "READ FAILURE");
+    }
     if (readStatus != ZelkSidecarReadStatus::Success) return false;
     cache = std::move(values);
     return true;
@@ -79,6 +103,10 @@ bool ZelkSidecarFile::load()
 
 bool ZelkSidecarFile::save() const
 {
+    // The values of a file that was not read would be lost.
+    if (readStatus == ZelkSidecarReadStatus::NotRead || readStatus == ZelkSidecarReadStatus::ReadFailure) return false;
+    const std::string text = writeSidecar(cache, clip);
+
     // All who save a clip write the same new file. Where folders can't be locked, the threads of a process still
     // take turns.
     const FolderLock folderLock(path);
@@ -96,21 +124,9 @@ bool ZelkSidecarFile::save() const
         if (errorDelegate) errorDelegate->reportError(newPath, 0, "FILE CREATION FAILURE");
         return false;
     }
-    try {
-        const std::string text = writeSidecar(cache, clip);
-        for (size_t written = 0; written < text.size();) {
-            const int64_t count = file.writeAt(text.data() + written, text.size() - written, int64_t(written));
-            if (count <= 0) return false;
-            written += size_t(count);
-        }
-        file.sync();
-    } catch (const std::system_error&) {
-        return false;
-    }
-    file.close();
-    std::error_code error;
-    std::filesystem::rename(newPath, path, error);
-    return !error;
+    const bool isSaved = writeToDisk(file, text) && std::rename(newPath.c_str(), path.c_str()) == 0;
+    if (!isSaved) file.closeAndRemove(newPath.c_str());
+    return isSaved;
 }
 
 const MetadataEntry* ZelkSidecarFile::getClipValue(ZelkMetadataKey key) const

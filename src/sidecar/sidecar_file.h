@@ -13,7 +13,7 @@
 
 namespace zelk {
 
-enum class ZelkSidecarReadStatus : uint8_t { NotRead, FileFailure, ParseFailure, Success };
+enum class ZelkSidecarReadStatus : uint8_t { NotRead, NoFile, ReadFailure, ParseFailure, Success };
 
 // Hears of problems: a warning when a value is passed over, an error when the whole file is refused or can't be
 // written. Line 0 means no line.
@@ -48,7 +48,8 @@ public:
     void refresh();
     // Reads the file again and forgets what has not been saved.
     bool load();
-    // Replaces the file in one step; on failure the old one stays.
+    // Replaces the file in one step; on failure the old one stays. Fails until the old one, if there is any, has been
+    // read: a broken document is replaced, but not one that the system didn't let us read.
     bool save() const;
 
     // Null when there is no value. That of a frame holds from the frame it was set for until the next one.

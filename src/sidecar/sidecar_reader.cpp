@@ -11,7 +11,6 @@
 #include <cmath>
 #include <fast_float/fast_float.h>
 #include <new>
-#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -140,6 +139,7 @@ ZelkSidecarReadStatus ZelkSidecarReader::parse()
         }
     } catch (const std::bad_alloc&) {
         fail("ALLOCATION FAILURE");
+        return ZelkSidecarReadStatus::ReadFailure;
     }
     return ZelkSidecarReadStatus::ParseFailure;
 }
@@ -329,15 +329,9 @@ ZelkSidecarReadStatus readSidecar(std::streambuf& input, std::string_view path, 
     ZelkSidecarErrorDelegate* errorDelegate, ZelkSidecarCache& cache)
 {
     ZelkSidecarReader reader(input, path, clip, errorDelegate, cache);
-    try {
-        const ZelkSidecarReadStatus status = reader.parse();
-        if (status == ZelkSidecarReadStatus::Success)
-            loadSidecarLut(input, reader.lutOffset(), clip.calibration, cache);
-        return status;
-    } catch (const std::system_error&) {
-        if (errorDelegate) errorDelegate->reportError(path, 0, "READ FAILURE");
-        return ZelkSidecarReadStatus::ParseFailure;
-    }
+    const ZelkSidecarReadStatus status = reader.parse();
+    if (status == ZelkSidecarReadStatus::Success) loadSidecarLut(input, reader.lutOffset(), clip.calibration, cache);
+    return status;
 }
 
 } // namespace zelk

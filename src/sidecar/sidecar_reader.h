@@ -10,7 +10,7 @@
 namespace zelk {
 
 // Fills an empty cache; what it holds after a failure is of no use. Problems are reported under the path.
-// An input that can't be read throws std::system_error, as InputFile does.
+// What the input throws passes through.
 ZelkSidecarReadStatus readSidecar(std::streambuf& input, std::string_view path, const ZelkSidecarClip& clip,
     ZelkSidecarErrorDelegate* errorDelegate, ZelkSidecarCache& cache);
 

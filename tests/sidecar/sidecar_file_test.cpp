@@ -2,6 +2,7 @@
 
 #include "file_size_limit.h"
 #include "german_locale.h"
+#include "sidecar/json_lexer.h"
 #include "sidecar/sidecar_file.h"
 #include "temporary_folder.h"
 #include "test_clip.h"
@@ -11,9 +12,12 @@
 #include <cmath>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <future>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -233,7 +237,9 @@ TEST_F(SidecarFile, LiesBesideTheClip)
     for (const auto& [clip, sidecar] :
         std::initializer_list<std::pair<const char*, const char*>>{{"clip.zelk", "clip.sidecar"},
             {"b.zelk/clip.zelk", "b.zelk/clip.sidecar"}, {"clip.ZELK", "clip.ZELK.sidecar"}}) {
-        ASSERT_TRUE(ZelkSidecarFile((folder / clip).string(), testClip(), nullptr).save());
+        ZelkSidecarFile file((folder / clip).string(), testClip(), nullptr);
+        file.refresh();
+        ASSERT_TRUE(file.save());
         EXPECT_TRUE(std::filesystem::remove(folder / sidecar)) << sidecar;
     }
 }
@@ -241,7 +247,7 @@ TEST_F(SidecarFile, LiesBesideTheClip)
 TEST_F(SidecarFile, IsReadOnceAndAgainOnRequest)
 {
     ZelkSidecarFile sidecar = open();
-    EXPECT_EQ(sidecar.status(), ZelkSidecarReadStatus::FileFailure);
+    EXPECT_EQ(sidecar.status(), ZelkSidecarReadStatus::NoFile);
     EXPECT_EQ(reports.text, "");
     EXPECT_TRUE(sidecar.setClipValue(Key::Scene, MetadataEntry("1")));
     std::ofstream(path) << "{\"scene\": \"2\"}";
@@ -256,12 +262,43 @@ TEST_F(SidecarFile, IsReadOnceAndAgainOnRequest)
     EXPECT_EQ(sidecar.getClipValue(Key::Scene), nullptr);
     EXPECT_EQ(reports.text, "error2 PARSE FAILURE\n");
     EXPECT_EQ(reports.path, path);
+}
 
-    std::filesystem::remove(path);
-    std::filesystem::create_directory(path);
-    reports.text.clear();
-    EXPECT_FALSE(sidecar.load());
+TEST_F(SidecarFile, IsNotReplacedUnlessItWasRead)
+{
+    std::ofstream(path) << "{\"scene\": \"1\"}";
+    ZelkSidecarFile sidecar((folder / "clip.zelk").string(), testClip(), &reports);
+    EXPECT_FALSE(sidecar.save());
+    rlimit descriptors;
+    getrlimit(RLIMIT_NOFILE, &descriptors);
+    const rlimit none{0, descriptors.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    sidecar.refresh();
+    setrlimit(RLIMIT_NOFILE, &descriptors);
     EXPECT_EQ(reports.text, "error0 READ FAILURE\n");
+    EXPECT_TRUE(sidecar.setClipValue(Key::Take, MetadataEntry("2")));
+    EXPECT_FALSE(sidecar.save());
+    EXPECT_EQ(written(), "{\"scene\": \"1\"}");
+    EXPECT_TRUE(sidecar.load());
+    EXPECT_TRUE(sidecar.save());
+
+    const std::string longText(JsonLexer::longestToken + 1, 'x');
+    for (const auto& [make, report] : std::initializer_list<std::pair<std::function<void()>, const char*>>{
+             {[&] { std::filesystem::create_directory(path); }, "error0 READ FAILURE\n"},
+             {[&] { std::filesystem::create_symlink(path, path); }, "error0 READ FAILURE\n"},
+             {[&] { mkfifo(path.c_str(), 0600); }, "error0 READ FAILURE\n"},
+             {[&] { std::ofstream(path) << '"' << longText << '"'; }, "error1 ALLOCATION FAILURE\n"},
+         }) {
+        std::filesystem::remove(path);
+        make();
+        reports.text.clear();
+        EXPECT_FALSE(sidecar.load());
+        EXPECT_EQ(reports.text, report);
+        EXPECT_FALSE(sidecar.save());
+    }
+    std::filesystem::remove(path);
+    EXPECT_FALSE(sidecar.load());
+    EXPECT_TRUE(sidecar.save());
 }
 
 TEST_F(SidecarFile, ReplacesTheOldOneOrLeavesIt)
@@ -283,9 +320,9 @@ TEST_F(SidecarFile, ReplacesTheOldOneOrLeavesIt)
     }
     EXPECT_EQ(written(), old);
     EXPECT_EQ(reports.text, "");
+    EXPECT_FALSE(std::filesystem::exists(path + ".new"));
 
     // A name that can't be taken, as in a folder that can't be written.
-    std::filesystem::remove(path + ".new");
     std::filesystem::create_directories(path + ".new/x");
     EXPECT_FALSE(sidecar.save());
     EXPECT_EQ(written(), old);
@@ -298,6 +335,7 @@ TEST_F(SidecarFile, ReplacesTheOldOneOrLeavesIt)
     std::filesystem::create_directories(path + "/x");
     EXPECT_FALSE(sidecar.save());
     EXPECT_TRUE(std::filesystem::exists(path + "/x"));
+    EXPECT_FALSE(std::filesystem::exists(path + ".new"));
 }
 
 class SharedSidecarFile : public SidecarFile {
@@ -308,6 +346,7 @@ protected:
     bool saveOften() const
     {
         ZelkSidecarFile sidecar((folder / "clip.zelk").string(), testClip(), nullptr);
+        sidecar.refresh();
         const std::string scene(4000, 'x');
         sidecar.setClipValue(Key::Scene, MetadataEntry(scene));
         for (int i = 0; i < 100; ++i)

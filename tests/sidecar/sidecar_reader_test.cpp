@@ -219,7 +219,7 @@ TEST(SidecarReader, TellsNumbersFromWordsInALut)
 }
 
 // The numbers of a LUT are read after all else, by going back to them.
-TEST(SidecarReader, ReportsAReadErrorInALut)
+TEST(SidecarReader, PassesAReadErrorInALutOn)
 {
     struct FailsAfterASeek : std::stringbuf {
         using std::stringbuf::stringbuf;
@@ -237,8 +237,7 @@ TEST(SidecarReader, ReportsAReadErrorInALut)
     } input(lut("\"0 0 0\"", "1"));
     Reports reports;
     ZelkSidecarCache cache;
-    EXPECT_EQ(readSidecar(input, "", testClip(), &reports, cache), ZelkSidecarReadStatus::ParseFailure);
-    EXPECT_EQ(reports.text, "error0 READ FAILURE\n");
+    EXPECT_THROW(readSidecar(input, "", testClip(), &reports, cache), std::system_error);
 }
 
 TEST(SidecarReader, SurvivesDeepNesting)

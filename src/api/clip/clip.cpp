@@ -340,10 +340,7 @@ HRESULT ZelkClip::GetSidecarFileAttached(bool* attached)
 
 HRESULT ZelkClip::SaveSidecarFile()
 {
-    return withReader([&] {
-        const ZelkSidecarFile& sidecar = reader.sidecarAsItIs();
-        return sidecar.status() != ZelkSidecarReadStatus::NotRead && sidecar.save() ? S_OK : E_FAIL;
-    });
+    return withReader([&] { return reader.sidecarAsItIs().save() ? S_OK : E_FAIL; });
 }
 
 HRESULT ZelkClip::ReloadSidecarFile()
