@@ -4,10 +4,21 @@
 
 #include "sidecar/lut_text.h"
 
+#include <algorithm>
 #include <array>
 #include <fstream>
 
 namespace zelk {
+namespace {
+
+std::string onOneLine(std::string text)
+{
+    std::ranges::replace_if(
+        text, [](char c) { return c == '\n' || c == '\r'; }, ' ');
+    return text;
+}
+
+} // namespace
 
 bool writeCubeFile(const std::string& path, const CubeLutDescription& description, std::span<const float> triplets,
     CubeKeywordMode mode, int decimals)
@@ -30,10 +41,10 @@ bool writeCubeFile(const std::string& path, const CubeLutDescription& descriptio
     };
     const auto writeKeyword = [&](const char* keyword, const std::string& value) {
         if (mode != CubeKeywordMode::Omit)
-            file << (mode == CubeKeywordMode::Comment ? "# " : "") << keyword << ' ' << value << '\n';
+            file << (mode == CubeKeywordMode::Comment ? "# " : "") << keyword << ' ' << onOneLine(value) << '\n';
     };
 
-    if (!description.title.empty()) file << "TITLE \"" << description.title << "\"\n";
+    if (!description.title.empty()) file << "TITLE \"" << onOneLine(description.title) << "\"\n";
     if (description.domainMin != 0) writeBound("DOMAIN_MIN ", description.domainMin);
     if (description.domainMax != 1) writeBound("DOMAIN_MAX ", description.domainMax);
     file << "LUT_3D_SIZE " << std::to_string(size) << '\n'; // a stream would follow the program's locale

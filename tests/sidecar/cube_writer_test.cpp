@@ -31,8 +31,9 @@ TEST_F(CubeWriter, WritesRedFastest)
     EXPECT_EQ(written(), "TITLE \"Look\"\nLUT_3D_SIZE 2\n\n0.0 0.0 0.0\n1.0 0.0 0.0\n0.0 1.0 0.0\n1.0 1.0 0.0\n"
                          "0.0 0.0 1.0\n1.0 0.0 1.0\n0.0 1.0 1.0\n1.0 1.0 1.0\n");
 
-    ASSERT_TRUE(writeCubeLut(path, "", std::vector<float>{1e-7f, -2.5f, 1e6f}, 1));
-    EXPECT_EQ(written(), "LUT_3D_SIZE 1\n\n0.0000001000 -2.5000000000 1000000.0000000000\n");
+    ASSERT_TRUE(writeCubeLut(path, "Look\r\nLUT_3D_SIZE 9", std::vector<float>{1e-7f, -2.5f, 1e6f}, 1));
+    EXPECT_EQ(
+        written(), "TITLE \"Look  LUT_3D_SIZE 9\"\nLUT_3D_SIZE 1\n\n0.0000001000 -2.5000000000 1000000.0000000000\n");
 }
 
 TEST_F(CubeWriter, IgnoresTheLocale)
@@ -45,13 +46,13 @@ TEST_F(CubeWriter, IgnoresTheLocale)
 TEST_F(CubeWriter, WritesDomainAndKeywords)
 {
     const CubeLutDescription description{
-        .title = "", .keywordTitle = "ACES", .keywordGammaType = "log", .size = 1, .domainMin = -1, .domainMax = 2};
+        .title = "", .keywordTitle = "A\nB", .keywordGammaType = "log", .size = 1, .domainMin = -1, .domainMax = 2};
     const std::vector<float> triplet{0, 0, 0};
     const std::string start = "DOMAIN_MIN -1.0 -1.0 -1.0\nDOMAIN_MAX 2.0 2.0 2.0\nLUT_3D_SIZE 1\n";
     const std::string end = "\n0.0 0.0 0.0\n";
     for (const auto& [mode, keywords] : std::initializer_list<std::pair<CubeKeywordMode, const char*>>{
-             {CubeKeywordMode::Omit, ""}, {CubeKeywordMode::Keyword, "CVN_TITLE \"ACES\"\nCVN_GAMMA_TYPE log\n"},
-             {CubeKeywordMode::Comment, "# CVN_TITLE \"ACES\"\n# CVN_GAMMA_TYPE log\n"}}) {
+             {CubeKeywordMode::Omit, ""}, {CubeKeywordMode::Keyword, "CVN_TITLE \"A B\"\nCVN_GAMMA_TYPE log\n"},
+             {CubeKeywordMode::Comment, "# CVN_TITLE \"A B\"\n# CVN_GAMMA_TYPE log\n"}}) {
         ASSERT_TRUE(writeCubeFile(path, description, triplet, mode, 1));
         EXPECT_EQ(written(), start + keywords + end);
     }
