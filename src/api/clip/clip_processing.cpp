@@ -93,7 +93,7 @@ HRESULT ZelkClipProcessingAttributes::setLutPart(ZelkMetadataKey key, const VARI
         return E_INVALIDARG;
     }
     block.sidecarLut = nullptr;
-    if (lutSize == 0 || lutName.empty() || !lutData) return S_FALSE;
+    if (lutName.empty() || !lutData) return S_FALSE;
     block.sidecarLut = ZelkPost3DLut::make(pipeline, lutName, lutTitle, lutSize, lutData);
     return block.sidecarLut ? S_OK : S_FALSE;
 }

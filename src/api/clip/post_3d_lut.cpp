@@ -39,7 +39,7 @@ ZelkPost3DLut::ZelkPost3DLut(
 Ref<ZelkPost3DLut> ZelkPost3DLut::make(
     HeldPipeline pipeline, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data)
 {
-    if (data->floats().size() != 3 * uint64_t(size) * size * size) return nullptr;
+    if (size == 0 || data->floats().size() != 3 * uint64_t(size) * size * size) return nullptr;
     return Ref<ZelkPost3DLut>::take(
         new ZelkPost3DLut(std::move(pipeline), std::move(name), std::move(title), size, std::move(data)));
 }

@@ -34,7 +34,7 @@ private:
 
 class ZelkPost3DLut final : public Object<IZelkPost3DLut> {
 public:
-    // Null unless the data hold size^3 triplets: red, green, blue, with the red index slowest.
+    // Null for size 0, or unless the data hold size^3 triplets: red, green, blue, with the red index slowest.
     static Ref<ZelkPost3DLut> make(
         HeldPipeline pipeline, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data);
 

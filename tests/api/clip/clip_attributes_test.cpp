@@ -315,6 +315,7 @@ TEST_F(LutTest, StandsWhenItsPartsFitTogether)
         // Twelve bytes are no table of edge 2, though they take the same page.
         EXPECT_EQ(settings->SetClipAttribute(ZelkClipAttributeSidecarLutData, Value(std::vector<float>(3))), S_FALSE);
         EXPECT_EQ(settings->SetClipAttribute(ZelkClipAttributeSidecarLutData, Value(std::vector<float>())), S_FALSE);
+        EXPECT_EQ(settings->SetClipAttribute(ZelkClipAttributeSidecarLutSize, Value(uint16_t(0))), S_FALSE);
         EXPECT_EQ(settings->SetClipAttribute(ZelkClipAttributeSidecarLutData, Value(std::vector<uint32_t>(24))),
             E_INVALIDARG);
         EXPECT_EQ(settings->SetClipAttribute(ZelkClipAttributeSidecarLutSize, Value("2")), E_INVALIDARG);
