@@ -66,7 +66,6 @@ void ZelkMovieReader::open(const std::string& path, ZelkSidecarErrorDelegate* er
 
     // Stored sidecars name frames by the timecode of the first part, also where the clip's own is corrected below.
     const ZelkSidecarClip sidecarClip{.calibration = clip.calibration,
-        .analogGain = clip.analogGain,
         .frameCount = clip.frameCount,
         .startFrame = clip.timecode.startFrame,
         .timecodeRate = clip.timecode.rate,

@@ -18,21 +18,21 @@ namespace {
 
 constexpr std::array rotationNames = {"Disabled", "Clockwise90", "Clockwise180", "Clockwise270"};
 
-bool acceptAnyValue(const CameraCalibration&, const MetadataEntry&, float)
+bool acceptAnyValue(const CameraCalibration&, const MetadataEntry&)
 {
     return true;
 }
 
 // NaN is never allowed.
 template <auto limits>
-bool validateRange(const CameraCalibration&, const MetadataEntry& entry, float)
+bool validateRange(const CameraCalibration&, const MetadataEntry& entry)
 {
     const auto value = entry.as<decltype(limits.low)>();
     return entry.isNull || (limits.low <= value && value <= limits.high);
 }
 
 template <const auto& names>
-bool validateName(const CameraCalibration&, const MetadataEntry& entry, float)
+bool validateName(const CameraCalibration&, const MetadataEntry& entry)
 {
     return entry.isNull || std::ranges::find(names, std::string_view(entry.data)) != names.end();
 }
@@ -41,17 +41,17 @@ constexpr ZelkMetadataValidator validatePost3dLutMode = validateName<post3dLutMo
 constexpr ZelkMetadataValidator validateAnamorphic = validateName<anamorphicNames>;
 constexpr ZelkMetadataValidator validateRotation = validateName<rotationNames>;
 
-bool validateViewingGamma(const CameraCalibration&, const MetadataEntry& entry, float)
+bool validateViewingGamma(const CameraCalibration&, const MetadataEntry& entry)
 {
     return entry.isNull || isKnownGammaName(hashFnv1a(entry.data));
 }
 
-bool validateViewingGamut(const CameraCalibration&, const MetadataEntry& entry, float)
+bool validateViewingGamut(const CameraCalibration&, const MetadataEntry& entry)
 {
     return entry.isNull || isKnownGamutName(hashFnv1a(entry.data));
 }
 
-bool validateIso(const CameraCalibration& calibration, const MetadataEntry& entry, float)
+bool validateIso(const CameraCalibration& calibration, const MetadataEntry& entry)
 {
     return entry.isNull || findIsoEntry(*calibration.table, entry.as<uint32_t>());
 }

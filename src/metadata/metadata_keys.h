@@ -125,7 +125,7 @@ constexpr size_t clipMetadataKeyCount = size_t(ZelkMetadataKey::Count);
 constexpr size_t frameMetadataKeyCount = size_t(ZelkMetadataPerFrameKey::Count);
 
 // Whether a new value may be stored; a null entry, which removes a value, always may.
-using ZelkMetadataValidator = bool (*)(const CameraCalibration&, const MetadataEntry&, float analogGain);
+using ZelkMetadataValidator = bool (*)(const CameraCalibration&, const MetadataEntry&);
 
 struct ZelkMetadataKeyInfo {
     const char* name;

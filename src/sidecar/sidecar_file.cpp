@@ -152,8 +152,7 @@ const MetadataEntry* ZelkSidecarFile::getPerFrameValue(uint64_t frame, ZelkMetad
 bool ZelkSidecarFile::setClipValue(ZelkMetadataKey key, MetadataEntry entry)
 {
     const ZelkMetadataKeyInfo& info = clipMetadataKeyInfo(key);
-    return clip.calibration.found && fitsFile(info.valueType, entry) &&
-           info.validator(clip.calibration, entry, clip.analogGain) &&
+    return clip.calibration.found && fitsFile(info.valueType, entry) && info.validator(clip.calibration, entry) &&
            cache.storeClipValue(clip.calibration, key, std::move(entry));
 }
 
@@ -162,8 +161,7 @@ bool ZelkSidecarFile::setPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey k
     const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(key);
     const MetadataEntry* current = findPerFrameEntry(frame, key);
     if (clip.perFrameTimeline && current && *current == entry) return true;
-    if (!clip.calibration.found || !fitsFile(info.valueType, entry) ||
-        !info.validator(clip.calibration, entry, clip.analogGain))
+    if (!clip.calibration.found || !fitsFile(info.valueType, entry) || !info.validator(clip.calibration, entry))
         return false;
     return clip.perFrameTimeline ? cache.storePerFrameValue(clip.calibration, frame, key, std::move(entry))
                                  : cache.storeForAllFrames(clip.calibration, key, std::move(entry));

@@ -29,7 +29,6 @@ protected:
 // What the sidecar has to know of its clip.
 struct ZelkSidecarClip {
     CameraCalibration calibration;
-    float analogGain = 1;
     uint64_t frameCount = 0;
     uint32_t startFrame = 0; // of the timecode
     uint32_t timecodeRate = 0;

@@ -277,7 +277,7 @@ bool ZelkSidecarReader::close()
 bool ZelkSidecarReader::store(MetadataEntry entry, std::string_view warning)
 {
     const ZelkMetadataValidator isAcceptable = clipKey ? clipKey->validator : frameKey->validator;
-    if (!isAcceptable(clip.calibration, entry, clip.analogGain)) return warn(warning);
+    if (!isAcceptable(clip.calibration, entry)) return warn(warning);
     return clipKey ? cache.storeClipValue(clip.calibration, clipKey->key, std::move(entry))
                    : cache.storePerFrameValue(clip.calibration, frame, frameKey->key, std::move(entry));
 }

@@ -21,7 +21,7 @@ TEST(MetadataKeys, ChecksValues)
     using Key = ZelkMetadataKey;
     using FrameKey = ZelkMetadataPerFrameKey;
     const CameraCalibration calibration = camera("Corvantine Camera 05");
-    const auto accepts = [&](const auto& key, MetadataEntry entry) { return key.validator(calibration, entry, 1); };
+    const auto accepts = [&](const auto& key, MetadataEntry entry) { return key.validator(calibration, entry); };
     const auto text = [](const char* value) { return MetadataEntry(std::string(value)); };
     const auto u16 = [](int value) { return MetadataEntry(uint16_t(value)); };
 

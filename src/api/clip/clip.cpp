@@ -316,7 +316,7 @@ HRESULT ZelkClip::validateClipAttribute(Key key, const MetadataEntry& entry)
     case Key::ViewingGamma:
     case Key::ViewingGamut:
     case Key::ViewingCvngen:
-        return clipMetadataKeyInfo(key).validator(info().calibration, entry, info().analogGain) ? S_OK : E_INVALIDARG;
+        return clipMetadataKeyInfo(key).validator(info().calibration, entry) ? S_OK : E_INVALIDARG;
     case Key::Post3DLutMode:
         return block.namesAbsentLut(entry.data) ? E_INVALIDARG : S_OK;
     default:

@@ -68,7 +68,7 @@ HRESULT ZelkClipProcessingAttributes::setSetting(const ClipAttributeInfo& settin
     MetadataEntry entry;
     const bool isAllowed = isKeySupportedByCamera(block.calibration, key.key) &&
                            variantToMetadataValue(key.valueType, value, entry) == S_OK &&
-                           key.validator(block.calibration, entry, block.analogGain) &&
+                           key.validator(block.calibration, entry) &&
                            !(key.key == ZelkMetadataKey::Post3DLutMode && block.namesAbsentLut(entry.data));
     if (!isAllowed) return E_INVALIDARG;
     setting.fromMetadata(block, entry);

@@ -117,7 +117,9 @@ HRESULT ZelkFrame::SetFrameAttribute(ZelkFrameAttribute attribute, const VARIANT
     return guarded([&]() -> HRESULT {
         MetadataEntry entry;
         const HRESULT result = variantToMetadataValue(frameMetadataKeyInfo(*key).valueType, *value, entry);
-        return result < 0 ? result : clip->setSidecarFrameValue(index, *key, std::move(entry));
+        if (result < 0) return result;
+        if (!isOfferedAtGain(clip->info().calibration, *key, entry, analogGain())) return E_FAIL;
+        return clip->setSidecarFrameValue(index, *key, std::move(entry));
     });
 }
 

@@ -51,8 +51,8 @@ HRESULT ZelkFrameProcessingAttributes::SetFrameAttribute(ZelkFrameAttribute attr
     return guarded([&] {
         const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(*key);
         MetadataEntry entry;
-        if (variantToMetadataValue(info.valueType, *value, entry) != S_OK ||
-            !info.validator(calibration, entry, record.analogGain)) {
+        if (variantToMetadataValue(info.valueType, *value, entry) != S_OK || !info.validator(calibration, entry) ||
+            !isOfferedAtGain(calibration, *key, entry, record.analogGain)) {
             return E_INVALIDARG;
         }
         setFrameMetadataValue(record, *key, entry);

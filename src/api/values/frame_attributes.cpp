@@ -76,4 +76,11 @@ HRESULT getIsoList(const CameraCalibration& calibration, bool gainIsConstant, ui
     });
 }
 
+bool isOfferedAtGain(
+    const CameraCalibration& calibration, ZelkMetadataPerFrameKey key, const MetadataEntry& value, float analogGain)
+{
+    return key != ZelkMetadataPerFrameKey::Iso ||
+           findIsoEntryForGain(*calibration.table, value.as<uint32_t>(), analogGain);
+}
+
 } // namespace zelk

@@ -4,6 +4,7 @@
 
 #include "colour/camera_calibration.h"
 #include "corvantine_raw_api.h"
+#include "metadata/metadata_entry.h"
 #include "metadata/metadata_keys.h"
 
 #include <optional>
@@ -22,5 +23,9 @@ HRESULT getFrameAttributeList(const CameraCalibration& calibration, ZelkFrameAtt
 // Here the count also says how many values the array holds. Throws nothing.
 HRESULT getIsoList(const CameraCalibration& calibration, bool gainIsConstant, uint32_t* values, uint32_t* count,
     bool* readOnly, float analogGain);
+
+// Whether a frame of this gain can take the value: its ISO is one of that list.
+bool isOfferedAtGain(
+    const CameraCalibration& calibration, ZelkMetadataPerFrameKey key, const MetadataEntry& value, float analogGain);
 
 } // namespace zelk

@@ -148,6 +148,7 @@ TEST_F(AttributesTest, FrameSettingsChangeWithinTheirLimits)
         {ZelkFrameAttributeTint, "s16 3", Value(int16_t(150)), Value(int16_t(-151)), Value(3u), "s16 -150", "s16 150"},
         {ZelkFrameAttributeExposure, "f32 0", Value(5.0f), Value(5.5f), Value(1u), "f32 -5", "f32 5"},
         {ZelkFrameAttributeIso, "u32 800", Value(400u), Value(801u), Value(uint16_t(400)), nullptr, nullptr},
+        {ZelkFrameAttributeIso, "u32 400", Value(800u), Value(6400u), Value(uint16_t(400)), nullptr, nullptr},
     };
     const auto clip = makeClip();
     ASSERT_EQ(read(*clip, 1), S_OK);
