@@ -1,4 +1,4 @@
-// Develops frames of a clip and writes each as a 16-bit PNG file beside it.
+// Develops frames of a clip, in its own gamma and gamut, and writes each as a 16-bit PNG file beside it.
 //   clip_to_png CLIP [FRAME [full|half|quarter|eighth [COUNT]]]
 
 #include "arguments.h"

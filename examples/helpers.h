@@ -1,13 +1,15 @@
-// What every caller writes once: owned interface pointers, strings, results as exceptions, a callback to derive from,
-// and a codec that shuts down in the right order. Copy it into your own project.
+// What every caller writes once: owned interface pointers, strings, values, results as exceptions, a callback to derive
+// from, and a codec that shuts down in the right order. Copy it into your own project.
 
 #pragma once
 
 #include <corvantine_raw_api.h>
 #include <cstdio>
+#include <fstream>
 #include <memory>
 #include <stdexcept>
 #include <string>
+#include <utility>
 
 struct Releaser {
     void operator()(IUnknown* object) const { object->Release(); }
@@ -35,12 +37,27 @@ Into<Interface> into(Owned<Interface>& owner)
     return Into<Interface>(owner);
 }
 
+// Keeps an object that was only lent, as a callback's frame or picture is.
+template <class Interface>
+Owned<Interface> keep(Interface* lent)
+{
+    if (lent) lent->AddRef();
+    return Owned<Interface>(lent);
+}
+
+inline std::string nameOf(HRESULT result)
+{
+    constexpr std::pair<HRESULT, const char*> names[] = {{E_NOTIMPL, "E_NOTIMPL"}, {E_OUTOFMEMORY, "E_OUTOFMEMORY"},
+        {E_INVALIDARG, "E_INVALIDARG"}, {E_NOINTERFACE, "E_NOINTERFACE"}, {E_POINTER, "E_POINTER"}, {E_FAIL, "E_FAIL"},
+        {E_UNEXPECTED, "E_UNEXPECTED"}};
+    for (const auto& [code, name] : names)
+        if (code == result) return name;
+    return std::to_string(result);
+}
+
 inline void check(HRESULT result, const std::string& what)
 {
-    if (result >= 0) return;
-    char code[16];
-    std::snprintf(code, sizeof code, "0x%08X", static_cast<unsigned>(result));
-    throw std::runtime_error(what + " failed with " + code);
+    if (result < 0) throw std::runtime_error(what + " failed with " + nameOf(result));
 }
 
 // A string for the length of a call.
@@ -70,6 +87,25 @@ inline std::string takeText(CFStringRef string)
     text.resize(text.find('\0'));
     return text;
 }
+
+// A value for the length of a call. Its type has to be the setting's: Value(0.5f), Value(uint32_t(5600)).
+class Value {
+public:
+    explicit Value(int16_t number) : variant{VariantTypeS16, {}} { variant.value.s16 = number; }
+    explicit Value(uint16_t number) : variant{VariantTypeU16, {}} { variant.value.u16 = number; }
+    explicit Value(uint32_t number) : variant{VariantTypeU32, {}} { variant.value.u32 = number; }
+    explicit Value(float number) : variant{VariantTypeFloat32, {}} { variant.value.f32 = number; }
+    explicit Value(const std::string& text) : variant{VariantTypeString, {}}
+    {
+        variant.value.string = CFStringCreateWithCString(nullptr, text.c_str(), kCFStringEncodingUTF8);
+    }
+    ~Value() { VariantClear(&variant); }
+    Value(const Value&) = delete;
+    operator const VARIANT*() const { return &variant; }
+
+private:
+    VARIANT variant;
+};
 
 // Does nothing at any event. It isn't counted, so it must outlive the codec's use of it.
 class Callback : public IZelkCallback {
@@ -111,8 +147,9 @@ public:
 
     Owned<IZelkClip> openClip(const std::string& path) const
     {
+        if (std::ifstream(path).peek() == EOF) throw std::runtime_error(path + " can't be read, or is empty");
         Owned<IZelkClip> clip;
-        check(codec->OpenClip(Text(path), into(clip)), "Opening " + path);
+        check(codec->OpenClip(Text(path), into(clip)), path + " can be read, but not as a clip: OpenClip");
         return clip;
     }
 

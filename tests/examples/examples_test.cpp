@@ -118,6 +118,20 @@ TEST_F(Examples, ClipToPngNeedsNoMoreMemoryForMoreFrames)
     EXPECT_LT(peakMegabytes("200"), few + 25); // the further pictures have 70 MB
 }
 
+TEST_F(Examples, MeasureFrameSeesTheSettingsAndHearsTheSound)
+{
+    ASSERT_EQ(run("measure_frame clip.zelk 2"), 0) << output;
+    float red[3] = {};
+    ASSERT_EQ(std::sscanf(output.c_str(), "exposure -1: red %f%*[^\n] exposure +0: red %f%*[^\n] exposure +1: red %f",
+                  &red[0], &red[1], &red[2]),
+        3)
+        << output;
+    EXPECT_GT(red[1], red[0] * 1.2f);
+    EXPECT_GT(red[2], red[1] * 1.2f);
+    EXPECT_TRUE(said("loudest sample: 12.5 %"));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder / ""), {}), 1); // no sidecar
+}
+
 TEST_F(Examples, TrimClipCopiesTheRange)
 {
     ASSERT_EQ(run("trim_clip clip.zelk part.zelk 5 3"), 0) << output;
@@ -130,7 +144,9 @@ TEST_F(Examples, WrongArgumentsGetOneLineAndMakeNoFile)
 {
     const std::pair<const char*, const char*> cases[] = {
         {"clip_info", "Usage"},
-        {"clip_info missing.zelk", "Opening missing.zelk failed"},
+        {"clip_info missing.zelk", "missing.zelk can't be read"},
+        {"clip_info .", ". can't be read"},
+        {"clip_info " ZELK_TEST_DATA "/variant1-full.ppm", "variant1-full.ppm can be read, but not as a clip"},
         {"clip_to_png", "Usage"},
         {"clip_to_png clip.zelk 0 full 1 1", "Usage"},
         {"clip_to_png clip.zelk 0 abcd", "No such scale: abcd"},
@@ -140,6 +156,7 @@ TEST_F(Examples, WrongArgumentsGetOneLineAndMakeNoFile)
         {"clip_to_png clip.zelk 0 full 0", "No such range"},
         {"clip_to_png clip.zelk 0 full 9", "the clip has 8 frames"},
         {"clip_to_png clip.zelk 1 full 18446744073709551615", "No such range"},
+        {"measure_frame clip.zelk 8", "the clip has 8 frames"},
         {"trim_clip clip.zelk part.zelk 0", "Usage"},
         {"trim_clip clip.zelk part.zelk x 2", "Not a frame number or count: x"},
         {"trim_clip clip.zelk part.zelk 9 1", "No such range"},

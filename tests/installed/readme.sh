@@ -1,5 +1,5 @@
 #!/usr/bin/env bash
-# Builds and runs the README's program with the README's own lines, in a folder that looks as after ./dev example.
+# Builds and runs the README's programs with the README's own lines, in a folder that looks as after ./dev example.
 #   readme.sh SOURCE BUILD WORK
 set -euxo pipefail
 source=$1 build=$2 work=$3
@@ -11,9 +11,13 @@ ln -s "$source/examples" examples
 ln -s "$build" build/release
 cp "$source/tests/data/variant1.zelk" build/sample/clip.zelk
 
-block() { awk -v start="\`\`\`$1" '/^```/ { inside = $0 == start; next } inside' "$source/README.md"; }
-block cpp >first.cpp
-block sh >lines.sh
+# A block of the README by its language and its place among those.
+block() {
+    awk -v start="\`\`\`$1" -v place="$2" \
+        '/^```/ { inside = $0 == start && ++count == place; next } inside' "$source/README.md"
+}
+block cpp 1 >first.cpp
+block sh 1 >lines.sh
 bash -e lines.sh >output
 grep '^352 x 184, first pixel' output
 
@@ -25,3 +29,11 @@ refuses() {
 }
 refuses Usage
 refuses missing.zelk missing.zelk
+
+# The lines of the second block are those of an example, which is built and run in the same way.
+block cpp 2 >quoted
+[ -s quoted ]
+sed 's/^ *//' examples/measure_frame.cpp >first.cpp
+[ -z "$(grep -vxFf first.cpp quoted)" ]
+bash -e lines.sh >output
+grep '^loudest sample: 12.5 %' output

@@ -1,0 +1,109 @@
+// Measures a frame as an editor's scopes do: how bright its picture is on a monitor, at three exposures, and how loud
+// its sound is. The clip's own settings stay as they are.
+//   measure_frame CLIP [FRAME]
+
+#include "arguments.h"
+#include "helpers.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <vector>
+
+// Waits for one job at a time and keeps what its callback is lent.
+struct Keeper : Callback {
+    void ReadComplete(IZelkJob*, HRESULT readResult, IZelkFrame* lent) override
+    {
+        result = readResult;
+        frame = keep(lent);
+    }
+    void ProcessComplete(IZelkJob*, HRESULT processResult, IZelkProcessedImage* lent) override
+    {
+        result = processResult;
+        picture = keep(lent);
+    }
+
+    void finish(const CodecSession& codec, Owned<IZelkJob> job, const std::string& what)
+    {
+        check(job->Submit(), "Submit");
+        job.reset(); // WaitForJobs waits for every job that is still held, too
+        check(codec->WaitForJobs(), "WaitForJobs");
+        check(result, what);
+    }
+
+    HRESULT result = E_FAIL;
+    Owned<IZelkFrame> frame;
+    Owned<IZelkProcessedImage> picture;
+};
+
+static void printMeans(IZelkProcessedImage& picture)
+{
+    uint32_t width = 0, height = 0;
+    void* pixels = nullptr; // ZelkResourceFormatRgba8
+    check(picture.GetWidth(&width), "GetWidth");
+    check(picture.GetHeight(&height), "GetHeight");
+    check(picture.GetResource(&pixels), "GetResource");
+    const size_t size = size_t(width) * height * 4;
+    double sums[4] = {};
+    for (size_t i = 0; i < size; ++i) sums[i % 4] += static_cast<const uint8_t*>(pixels)[i];
+    const double scale = 4 / double(size);
+    std::printf("red %.1f, green %.1f, blue %.1f\n", sums[0] * scale, sums[1] * scale, sums[2] * scale);
+}
+
+static void printLoudness(IZelkClip& clip, uint64_t frame)
+{
+    Owned<IZelkClipAudio> audio;
+    uint32_t channels = 0, bits = 0, samplesPerSecond = 0, bytesRead = 0;
+    float framesPerSecond = 0;
+    check(clip.GetFrameRate(&framesPerSecond), "GetFrameRate");
+    check(clip.QueryInterface(IZelkClipAudio::id, into(audio)), "IZelkClipAudio");
+    check(audio->GetAudioChannelCount(&channels), "GetAudioChannelCount");
+    check(audio->GetAudioBitDepth(&bits), "GetAudioBitDepth");
+    check(audio->GetAudioSampleRate(&samplesPerSecond), "GetAudioSampleRate");
+    if (channels == 0 || bits < 16) return;
+
+    const double samplesPerFrame = samplesPerSecond / double(framesPerSecond);
+    const auto first = uint64_t(double(frame) * samplesPerFrame);
+    const auto count = uint32_t(samplesPerFrame);
+    const uint32_t bytes = bits / 8;
+    std::vector<uint8_t> sound(size_t(count) * channels * bytes);
+    check(audio->ReadAudioSamples(first, sound.data(), uint32_t(sound.size()), count, nullptr, &bytesRead), "Sound");
+    int loudest = 0;
+    for (size_t end = bytes; end <= bytesRead; end += bytes) // the two upper bytes of each little-endian number
+        loudest = std::max(loudest, std::abs(int16_t(sound[end - 2] | sound[end - 1] << 8)));
+    std::printf("loudest sample: %.1f %%\n", loudest / 327.68);
+}
+
+int main(int argumentCount, char** arguments)
+try {
+    if (argumentCount < 2 || argumentCount > 3) throw std::runtime_error("Usage: measure_frame CLIP [FRAME]");
+    const uint64_t index = argumentCount > 2 ? toNumber(arguments[2]) : 0;
+
+    Keeper kept;
+    const CodecSession codec(kept);
+    const Owned<IZelkClip> clip = codec.openClip(arguments[1]);
+    checkRange(*clip, index, 1);
+    Owned<IZelkJob> job;
+    check(clip->CreateReadJob(index, into(job)), "CreateReadJob");
+    kept.finish(codec, std::move(job), "Reading");
+
+    Owned<IZelkClipProcessingAttributes> look;
+    check(clip->CloneProcessingAttributes(into(look)), "CloneProcessingAttributes");
+    check(look->SetClipAttribute(ZelkClipAttributeGamma, Value("Rec.709")), "Gamma");
+    check(look->SetClipAttribute(ZelkClipAttributeGamut, Value("Rec.709")), "Gamut");
+
+    Owned<IZelkFrameProcessingAttributes> light;
+    check(kept.frame->CloneProcessingAttributes(into(light)), "CloneProcessingAttributes");
+    check(light->SetFrameAttribute(ZelkFrameAttributeKelvin, Value(uint32_t(5600))), "White balance");
+    for (const float exposure : {-1.0f, 0.0f, 1.0f}) {
+        check(light->SetFrameAttribute(ZelkFrameAttributeExposure, Value(exposure)), "Exposure");
+        check(kept.frame->CreateDecodeAndProcessJob(look.get(), light.get(), into(job)), "CreateDecodeAndProcessJob");
+        kept.finish(codec, std::move(job), "Developing");
+        std::printf("exposure %+.0f: ", double(exposure));
+        printMeans(*kept.picture);
+    }
+    printLoudness(*clip, index);
+    return EXIT_SUCCESS;
+} catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return EXIT_FAILURE;
+}
