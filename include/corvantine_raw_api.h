@@ -170,7 +170,9 @@ enum ZelkClipAttribute : uint32_t {
     ZelkClipAttributeGamma = zelk::code("gama"),             // String, a name from the list above
     ZelkClipAttributeGamut = zelk::code("gamt"),             // String, likewise
     ZelkClipAttributeColourScience = zelk::code("csgn"),     // U16, its generation: 4 or 5
-    ZelkClipAttributeHighlightRecovery = zelk::code("hlry"), // U16, 0 or 1; not with every camera
+    ZelkClipAttributeHighlightRecovery = zelk::code("hlry"), // U16, 0 or 1; not with every camera. With it, deep
+                                                             // shadows show steps in 8- and 16-bit pictures that
+                                                             // float pictures don't have.
     ZelkClipAttributeGamutCompression = zelk::code("gace"),  // U16, 0 or 1; until it is set, 1 with generation 5
 
     // The tone curve of the gamma "Corvantine Custom".
@@ -436,7 +438,8 @@ struct IZelkFrameProcessingAttributes : IUnknown {
     // The value in force. E_INVALIDARG: no such attribute. E_UNEXPECTED: the frame has no analog gain.
     virtual HRESULT GetFrameAttribute(ZelkFrameAttribute attribute, VARIANT* value) = 0;
     // On a frame the change goes to the sidecar values of its clip, on a copy nowhere else. E_INVALIDARG: wrong
-    // attribute or type. A value out of range: E_FAIL from a frame, E_INVALIDARG from a copy.
+    // attribute or type. A value out of range, or an ISO that GetIsoList doesn't give: E_FAIL from a frame,
+    // E_INVALIDARG from a copy.
     virtual HRESULT SetFrameAttribute(ZelkFrameAttribute attribute, const VARIANT* value) = 0;
     // Smallest and largest value, both allowed, and whether the camera rules out a change. Pointers may be null.
     // E_INVALIDARG: the attribute has no range.
@@ -556,8 +559,8 @@ struct IZelkClip : IUnknown {
     // callback.
     virtual HRESULT CreateReadJob(uint64_t frame, IZelkJob** job) = 0;
     // Makes the job that copies a range of frames, with sound and metadata, into a new clip at a path where nothing
-    // stands yet; a relative path counts from the working directory at this call. The export also fails beside a file of
-    // that name with a 2 behind it, which would become the new clip's second card. Settings are copied at this call;
+    // stands yet; a relative path counts from the working directory at this call. The export also fails beside a file
+    // of that name with a 2 behind it, which would become the new clip's second card. Settings are copied at this call;
     // for null they are those of clip and frames. An old ".sidecar" beside the path is left as it is, and overrides the
     // exported settings when the new clip is opened. E_INVALIDARG: no path, no such range, or no callback.
     virtual HRESULT CreateTrimJob(CFStringRef path, uint64_t firstFrame, uint64_t frameCount,
