@@ -120,7 +120,7 @@ BENCHMARK(readEveryClipFrame)->Unit(benchmark::kMillisecond);
 
 void readPlainly(benchmark::State& state)
 {
-    CVNQTMovie::MovieFile file;
+    zelk::File file;
     file.open(largeFrames().c_str());
     Bytes buffer(frameBytes);
     for (auto _ : state)

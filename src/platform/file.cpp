@@ -1,6 +1,6 @@
 // Positioned transfers on a file descriptor, and the errors of the file system as exceptions.
 
-#include "platform/movie_file.h"
+#include "platform/file.h"
 
 #include <algorithm>
 #include <bit>
@@ -11,7 +11,7 @@
 #include <system_error>
 #include <unistd.h>
 
-namespace CVNQTMovie {
+namespace zelk {
 namespace {
 
 constexpr uint64_t smallestBlock = 512;
@@ -29,7 +29,7 @@ uint64_t preferredBlockSize(uint64_t fileSystemBlock, uint64_t fragment)
     return std::bit_ceil(std::clamp(std::min(fileSystemBlock, fragment), smallestBlock, largestBlock));
 }
 
-void MovieFile::open(const char* path)
+void File::open(const char* path)
 {
     close();
     descriptor = ::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK); // else a named pipe would wait for its writer
@@ -41,21 +41,21 @@ void MovieFile::open(const char* path)
     }
 }
 
-void createNewFile(MovieFile& file, const char* path)
+void createNewFile(File& file, const char* path)
 {
     file.close();
     file.descriptor = ::open(path, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0664);
     if (file.descriptor == -1) fail(errno);
 }
 
-void MovieFile::close()
+void File::close()
 {
     if (descriptor != -1) ::close(descriptor);
     descriptor = -1;
     cachedBlockSize = 0;
 }
 
-void MovieFile::closeAndRemove(const char* path)
+void File::closeAndRemove(const char* path)
 {
     // While the file is open, no other can get its number.
     struct stat own, named;
@@ -65,14 +65,14 @@ void MovieFile::closeAndRemove(const char* path)
     close();
 }
 
-uint64_t MovieFile::size() const
+uint64_t File::size() const
 {
     struct stat status;
     if (fstat(descriptor, &status) != 0 || status.st_size < 0) fail(errno);
     return uint64_t(status.st_size);
 }
 
-uint64_t MovieFile::blockSize()
+uint64_t File::blockSize()
 {
     if (cachedBlockSize == 0) {
         struct statvfs status;
@@ -82,29 +82,29 @@ uint64_t MovieFile::blockSize()
     return cachedBlockSize;
 }
 
-void MovieFile::truncate(int64_t length)
+void File::truncate(int64_t length)
 {
     if (ftruncate(descriptor, length) != 0) fail(errno);
 }
 
-void MovieFile::sync()
+void File::sync()
 {
     if (fsync(descriptor) != 0) fail(errno);
 }
 
-int64_t MovieFile::readAt(void* buffer, uint64_t size, int64_t offset)
+int64_t File::readAt(void* buffer, uint64_t size, int64_t offset)
 {
     return pread(descriptor, buffer, size, offset);
 }
 
-int64_t MovieFile::writeAt(const void* buffer, uint64_t size, int64_t offset)
+int64_t File::writeAt(const void* buffer, uint64_t size, int64_t offset)
 {
     return pwrite(descriptor, buffer, size, offset);
 }
 
-int64_t MovieFile::writeAt(std::span<const iovec> buffers, int64_t offset)
+int64_t File::writeAt(std::span<const iovec> buffers, int64_t offset)
 {
     return pwritev(descriptor, buffers.data(), int(buffers.size()), offset);
 }
 
-} // namespace CVNQTMovie
+} // namespace zelk

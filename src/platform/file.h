@@ -6,15 +6,15 @@
 #include <span>
 #include <sys/uio.h>
 
-namespace CVNQTMovie {
+namespace zelk {
 
 // Failures throw std::system_error.
-class MovieFile {
+class File {
 public:
-    MovieFile() = default;
-    ~MovieFile() { close(); }
-    MovieFile(const MovieFile&) = delete;
-    MovieFile& operator=(const MovieFile&) = delete;
+    File() = default;
+    ~File() { close(); }
+    File(const File&) = delete;
+    File& operator=(const File&) = delete;
 
     // To read a regular file; throws for pipes, folders and devices.
     void open(const char* path);
@@ -34,7 +34,7 @@ public:
     int64_t writeAt(std::span<const iovec> buffers, int64_t offset);
 
 private:
-    friend void createNewFile(MovieFile& file, const char* path);
+    friend void createNewFile(File& file, const char* path);
 
     int descriptor = -1;
     uint64_t cachedBlockSize = 0;
@@ -44,6 +44,6 @@ private:
 uint64_t preferredBlockSize(uint64_t fileSystemBlock, uint64_t fragment);
 
 // Opens a new file for reading and writing; throws when the path exists already.
-void createNewFile(MovieFile& file, const char* path);
+void createNewFile(File& file, const char* path);
 
-} // namespace CVNQTMovie
+} // namespace zelk

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "platform/movie_file.h"
+#include "platform/file.h"
 
 #include <array>
 #include <streambuf>
@@ -20,7 +20,7 @@ private:
     int_type underflow() override;
     pos_type seekpos(pos_type position, std::ios_base::openmode) override;
 
-    CVNQTMovie::MovieFile file;
+    File file;
     int64_t next = 0; // where the bytes after those in the buffer stand
     std::array<char, 16384> buffer;
 };

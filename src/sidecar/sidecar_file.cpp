@@ -2,9 +2,9 @@
 
 #include "sidecar/sidecar_file.h"
 
+#include "platform/file.h"
 #include "platform/folder_lock.h"
 #include "platform/input_file.h"
-#include "platform/movie_file.h"
 #include "sidecar/sidecar_reader.h"
 #include "sidecar/sidecar_writer.h"
 
@@ -55,7 +55,7 @@ bool fitsFile(ZelkMetadataType type, const MetadataEntry& entry)
     }
 }
 
-bool writeToDisk(CVNQTMovie::MovieFile& file, std::string_view text)
+bool writeToDisk(File& file, std::string_view text)
 try {
     for (size_t written = 0; written < text.size();) {
         const int64_t count = file.writeAt(text.data() + written, text.size() - written, int64_t(written));
@@ -117,7 +117,7 @@ bool ZelkSidecarFile::save() const
     std::remove(newPath.c_str());
     std::remove((path + ".recover").c_str());
 
-    CVNQTMovie::MovieFile file;
+    File file;
     try {
         createNewFile(file, newPath.c_str());
     } catch (const std::system_error&) {

@@ -1,28 +1,28 @@
-// The file under every movie.
+// The block size of files, and what the system refuses.
 
 #include "clip_maker.h"
-#include "platform/movie_file.h"
+#include "platform/file.h"
 #include "temporary_folder.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <system_error>
 
-namespace CVNQTMovie {
+namespace zelk::test {
 namespace {
 
-TEST(MovieFile, BlockSizeIsAPowerOfTwoWithinLimits)
+TEST(File, BlockSizeIsAPowerOfTwoWithinLimits)
 {
     const uint64_t cases[][3] = {
         {65536, 4096, 4096}, {256, 256, 512}, {600, 600, 1024}, {2048, 65536, 2048}, {4097, 1 << 20, 4096}};
     for (const auto& [block, fragment, expected] : cases) EXPECT_EQ(preferredBlockSize(block, fragment), expected);
 }
 
-TEST(MovieFile, TellsErrorsOfTheSystem)
+TEST(File, TellsErrorsOfTheSystem)
 {
-    const zelk::test::TemporaryFolder folder;
+    const TemporaryFolder folder;
     const std::string path = folder / "file";
-    MovieFile file;
+    File file;
     const auto codeOf = [](auto call) {
         try {
             call();
@@ -38,7 +38,7 @@ TEST(MovieFile, TellsErrorsOfTheSystem)
     EXPECT_EQ(codeOf([&] { createNewFile(file, path.c_str()); }), 0);
     EXPECT_EQ(codeOf([&] { createNewFile(file, path.c_str()); }), EEXIST);
     EXPECT_FALSE(file.isOpen());
-    zelk::test::writeFile(path, zelk::test::Bytes(10, 1));
+    writeFile(path, Bytes(10, 1));
     file.open(path.c_str());
     uint8_t byte;
     EXPECT_EQ(file.readAt(&byte, 1, 1000), 0) << "behind the end";
@@ -47,4 +47,4 @@ TEST(MovieFile, TellsErrorsOfTheSystem)
 }
 
 } // namespace
-} // namespace CVNQTMovie
+} // namespace zelk::test

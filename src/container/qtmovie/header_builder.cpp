@@ -37,7 +37,7 @@ constexpr const char* notWritable = "Writing to atom with custom data generator"
 } // namespace
 
 QTMovieHeaderSerialiser::QTMovieHeaderSerialiser(
-    MovieFile& file, uint64_t position, uint64_t sectorSize, HeaderAllocator& allocator)
+    zelk::File& file, uint64_t position, uint64_t sectorSize, HeaderAllocator& allocator)
     : file(file),
       position(position),
       sectorSize(sectorSize),
@@ -184,7 +184,7 @@ uint64_t HeaderBuilder::updateGeneratedSizes()
     return root().totalSize;
 }
 
-void HeaderBuilder::serialise(MovieFile& file, uint64_t position, uint64_t sectorSize)
+void HeaderBuilder::serialise(zelk::File& file, uint64_t position, uint64_t sectorSize)
 {
     updateGeneratedSizes();
     QTMovieHeaderSerialiser serialiser(file, position, sectorSize, allocator);

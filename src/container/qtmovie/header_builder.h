@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "platform/movie_file.h"
+#include "platform/file.h"
 
 #include <cstdint>
 #include <deque>
@@ -27,7 +27,7 @@ public:
 class QTMovieHeaderSerialiser {
 public:
     // The position is a multiple of the sector size, which is a power of two.
-    QTMovieHeaderSerialiser(MovieFile& file, uint64_t position, uint64_t sectorSize, HeaderAllocator& allocator);
+    QTMovieHeaderSerialiser(zelk::File& file, uint64_t position, uint64_t sectorSize, HeaderAllocator& allocator);
     ~QTMovieHeaderSerialiser() { allocator.deallocate(buffer); }
     QTMovieHeaderSerialiser(const QTMovieHeaderSerialiser&) = delete;
     QTMovieHeaderSerialiser& operator=(const QTMovieHeaderSerialiser&) = delete;
@@ -38,7 +38,7 @@ public:
 private:
     void flush();
 
-    MovieFile& file;
+    zelk::File& file;
     uint64_t position;
     uint64_t sectorSize;
     HeaderAllocator& allocator;
@@ -85,7 +85,7 @@ public:
     void writeAtomData(AtomNode& node, std::span<const uint8_t> bytes, uint64_t payloadOffset);
 
     uint64_t updateGeneratedSizes(); // answers the size of the whole header
-    void serialise(MovieFile& file, uint64_t position, uint64_t sectorSize);
+    void serialise(zelk::File& file, uint64_t position, uint64_t sectorSize);
 
 private:
     AtomNode& insertNode(AtomNode& parent, uint32_t type, const AtomNode* before);

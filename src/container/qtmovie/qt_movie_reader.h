@@ -6,7 +6,7 @@
 #include "container/qtmovie/atoms.h"
 #include "container/qtmovie/read_buffer.h"
 #include "container/qtmovie/reader_track.h"
-#include "platform/movie_file.h"
+#include "platform/file.h"
 
 #include <cstdint>
 #include <optional>
@@ -126,7 +126,7 @@ public:
     uint32_t movieTimeScale() const { return movieScale; }
     uint32_t movieDuration() const { return duration; }
     uint64_t blockSize() { return movieFile.blockSize(); }
-    MovieFile& file() { return movieFile; }
+    zelk::File& file() { return movieFile; }
     QTMovieReaderBuffer& blockCache() { return cache; } // for metadata values
 
 private:
@@ -134,7 +134,7 @@ private:
     void parseMovieHeader(uint64_t offset);
     void parseMetadata(AtomCursor atom);
 
-    MovieFile movieFile;
+    zelk::File movieFile;
     QTMovieReaderBuffer cache;
     uint64_t fileSize = 0;
     uint32_t movieScale = 0;

@@ -6,8 +6,8 @@
 #include "container/qtmovie/header_builder.h"
 #include "container/qtmovie/sample_description.h"
 #include "container/qtmovie/writer_track.h"
+#include "platform/file.h"
 #include "platform/memory.h"
-#include "platform/movie_file.h"
 
 #include <array>
 #include <cstdint>
@@ -107,7 +107,7 @@ private:
     uint64_t chunkAlignment;
     zelk::AlignedBuffer<> zeros; // source of all padding
 
-    MovieFile file;
+    zelk::File file;
     std::string filePath;
     bool needsHeader = false;
     uint64_t flags = 0;

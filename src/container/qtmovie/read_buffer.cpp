@@ -13,7 +13,7 @@ constexpr uint64_t emptyBlock = ~uint64_t(0);
 
 } // namespace
 
-void QTMovieReaderBuffer::setUp(MovieFile* newFile, uint64_t blockCount)
+void QTMovieReaderBuffer::setUp(zelk::File* newFile, uint64_t blockCount)
 {
     file = nullptr;
     blocks.clear();

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "platform/movie_file.h"
+#include "platform/file.h"
 
 #include <cstdint>
 #include <vector>
@@ -11,7 +11,7 @@ namespace CVNQTMovie {
 
 class QTMovieReaderBuffer {
 public:
-    void setUp(MovieFile* file, uint64_t blockCount);
+    void setUp(zelk::File* file, uint64_t blockCount);
 
     // The bytes copied; fewer than asked for only at the end of the file.
     uint64_t read(uint64_t offset, void* dataOut, uint64_t length);
@@ -25,7 +25,7 @@ private:
 
     Block& fetch(uint64_t blockStart);
 
-    MovieFile* file = nullptr;
+    zelk::File* file = nullptr;
     uint64_t blockSize = 0;
     std::vector<Block> blocks; // the most recently used one first
     std::vector<uint8_t> data;

@@ -285,7 +285,7 @@ TEST_F(DamagedMovieTest, TablesInHolesAreRefusedAtOnce)
 {
     zelk::test::writeFile(path, {});
     std::filesystem::resize_file(path, uint64_t(4) << 30);
-    MovieFile file;
+    zelk::File file;
     file.open(path.c_str());
     QTMovieReaderBuffer cache;
     cache.setUp(&file, 16);

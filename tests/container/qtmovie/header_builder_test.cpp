@@ -49,7 +49,7 @@ protected:
     {
         const std::string path = folder / "header";
         {
-            MovieFile file;
+            zelk::File file;
             createNewFile(file, path.c_str());
             builder.serialise(file, 0, sectorSize);
         }

@@ -2,7 +2,7 @@
 
 #include "clip_maker.h"
 #include "container/qtmovie/read_buffer.h"
-#include "platform/movie_file.h"
+#include "platform/file.h"
 #include "temporary_folder.h"
 
 #include <gtest/gtest.h>
@@ -20,7 +20,7 @@ protected:
 
     zelk::test::TemporaryFolder folder;
     std::string path = folder / "file";
-    MovieFile file;
+    zelk::File file;
     QTMovieReaderBuffer cache;
 };
 
