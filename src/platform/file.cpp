@@ -32,13 +32,10 @@ uint64_t preferredBlockSize(uint64_t fileSystemBlock, uint64_t fragment)
 void File::open(const char* path)
 {
     close();
-    descriptor = ::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK); // else a named pipe would wait for its writer
-    if (descriptor == -1) fail(errno);
     struct stat status;
-    if (fstat(descriptor, &status) != 0 || !S_ISREG(status.st_mode)) {
-        close();
-        fail(EINVAL);
-    }
+    if (stat(path, &status) == 0 && !S_ISREG(status.st_mode)) fail(EINVAL); // opening a pipe would wait for its writer
+    descriptor = ::open(path, O_RDONLY | O_CLOEXEC);
+    if (descriptor == -1) fail(errno);
 }
 
 void createNewFile(File& file, const char* path)
