@@ -1,4 +1,4 @@
-// Prints what a clip holds: its size, length, sound and all metadata, and those of its first frame.
+// Prints a clip's size, length, sound and metadata, and the metadata of its first frame.
 //   clip_info CLIP
 
 #include "helpers.h"
@@ -95,7 +95,7 @@ try {
     Owned<IZelkJob> job;
     check(clip->CreateReadJob(0, into(job)), "CreateReadJob");
     check(job->Submit(), "Submit");
-    job.reset(); // WaitForJobs waits for every job that is still held, too
+    job.reset(); // WaitForJobs waits until every job is released
     check(codec->WaitForJobs(), "WaitForJobs");
     check(frameInfo.result, "Reading the first frame");
     std::printf("First frame\n");

@@ -34,13 +34,13 @@ static void writePng(const std::string& path, uint32_t width, uint32_t height, c
     if (std::fflush(file.get()) != 0) throw std::runtime_error("Can't write " + path);
 }
 
-// Each frame that was read is developed at once; the pictures arrive in order. Writing a picture takes longer than
-// developing it, and the library lets finished ones wait without limit, so only a few frames are let in at a time.
+// Develops each frame as soon as it is read, and writes the pictures, which arrive in order. Writing takes longer than
+// developing, and finished pictures would fill the memory, so only a few frames are in flight at a time.
 class Developer : public Callback {
 public:
     Developer(std::string name, ZelkResolutionScale scale) : name(std::move(name)), scale(scale) {}
 
-    // Waits until there is room for one more frame.
+    // Starts reading a frame, but first waits until there is room for it.
     void start(IZelkClip& clip, uint64_t index)
     {
         {

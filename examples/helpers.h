@@ -1,5 +1,5 @@
-// What every caller writes once: owned interface pointers, strings, values, results as exceptions, a callback to derive
-// from, and a codec that shuts down in the right order. Copy it into your own project.
+// What every caller needs: owned interface pointers, strings, values, results as exceptions, a callback to derive from,
+// and a codec that shuts down in the right order. Copy it into your own project.
 
 #pragma once
 
@@ -17,8 +17,8 @@ struct Releaser {
 template <class Interface>
 using Owned = std::unique_ptr<Interface, Releaser>;
 
-// For an operation that hands out an object: check(factory->CreateCodec(into(codec)), "CreateCodec").
-// The owner has it from the next statement on, not yet behind a && in the same one.
+// Receives an object that an operation hands out: check(factory->CreateCodec(into(codec)), "CreateCodec").
+// The owner has the object only after the whole statement, so don't use it behind a && in the same one.
 template <class Interface>
 class Into {
 public:
@@ -37,7 +37,7 @@ Into<Interface> into(Owned<Interface>& owner)
     return Into<Interface>(owner);
 }
 
-// Keeps an object that was only lent, as a callback's frame or picture is.
+// Keeps an object that was only lent, such as the frame or the picture in a callback.
 template <class Interface>
 Owned<Interface> keep(Interface* lent)
 {
@@ -60,7 +60,7 @@ inline void check(HRESULT result, const std::string& what)
     if (result < 0) throw std::runtime_error(what + " failed with " + nameOf(result));
 }
 
-// A string for the length of a call.
+// A string that lives as long as the call it is passed to.
 class Text {
 public:
     explicit Text(const std::string& text)
@@ -75,7 +75,7 @@ private:
     CFStringRef string;
 };
 
-// Takes over a string that the library handed out.
+// Returns the text of a string that the library handed out, and releases the string.
 inline std::string takeText(CFStringRef string)
 {
     if (!string) return {};
@@ -88,7 +88,7 @@ inline std::string takeText(CFStringRef string)
     return text;
 }
 
-// A value for the length of a call. Its type has to be the setting's: Value(0.5f), Value(uint32_t(5600)).
+// A value that lives as long as the call it is passed to. It must have the setting's type: Value(uint32_t(5600)).
 class Value {
 public:
     explicit Value(int16_t number) : variant{VariantTypeS16, {}} { variant.value.s16 = number; }
@@ -107,7 +107,7 @@ private:
     VARIANT variant;
 };
 
-// Does nothing at any event. It isn't counted, so it must outlive the codec's use of it.
+// A callback that does nothing, to derive from. It isn't counted, so it must outlive the codec's use of it.
 class Callback : public IZelkCallback {
 public:
     virtual ~Callback() = default;
@@ -126,8 +126,8 @@ public:
     void PreparePipelineComplete(void*, HRESULT) override {}
 };
 
-// A codec with its callback. Declare it after the callback and before any job: on every way out, an exception too, the
-// jobs are then released first, those that still run are waited for here, and the callback goes last.
+// A codec with its callback. Declare it after the callback and before any job. Then, even after an exception, the jobs
+// are released first, this destructor waits for those that still run, and the callback is destroyed last.
 class CodecSession {
 public:
     explicit CodecSession(IZelkCallback& callback)

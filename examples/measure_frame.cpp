@@ -9,7 +9,7 @@
 #include <cstdlib>
 #include <vector>
 
-// Waits for one job at a time and keeps what its callback is lent.
+// Runs one job at a time and keeps the frame or the picture that comes of it.
 struct Keeper : Callback {
     void ReadComplete(IZelkJob*, HRESULT readResult, IZelkFrame* lent) override
     {
@@ -25,7 +25,7 @@ struct Keeper : Callback {
     void finish(const CodecSession& codec, Owned<IZelkJob> job, const std::string& what)
     {
         check(job->Submit(), "Submit");
-        job.reset(); // WaitForJobs waits for every job that is still held, too
+        job.reset(); // WaitForJobs waits until every job is released
         check(codec->WaitForJobs(), "WaitForJobs");
         check(result, what);
     }

@@ -34,7 +34,7 @@ try {
     Owned<IZelkJob> job;
     check(clip->CreateTrimJob(Text(path), first, count, nullptr, nullptr, into(job)), "CreateTrimJob");
     check(job->Submit(), "Submit");
-    job.reset(); // WaitForJobs waits for every job that is still held, too
+    job.reset(); // WaitForJobs waits until every job is released
     check(codec->WaitForJobs(), "WaitForJobs");
     check(progress.result, "\rThe export to " + path);
     std::printf("\r%-5s\n", path.c_str());
