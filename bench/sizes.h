@@ -1,4 +1,4 @@
-// How large the benchmarks' work is. With ZELK_BENCH_SMALL in the environment it is just enough to see that they run.
+// How much work the benchmarks do. With ZELK_BENCH_SMALL in the environment it is just enough to see that they run.
 
 #pragma once
 
