@@ -103,7 +103,7 @@ void readEveryFrame(benchmark::State& state)
 }
 BENCHMARK(readEveryFrame)->Unit(benchmark::kMillisecond);
 
-// As a frame is read to be decoded.
+// Reads frames as they are read for decoding.
 void readEveryClipFrame(benchmark::State& state)
 {
     zelk::ZelkMovieReader reader;

@@ -1,4 +1,4 @@
-// The "cvnf" atom: a list of tagged items, one for each value.
+// The "cvnf" atom is a list of tagged items, one for each value.
 
 #include "container/frame_metadata_atom.h"
 
@@ -15,7 +15,7 @@ namespace {
 using CVNQTMovie::loadBigEndian;
 using CVNQTMovie::storeBigEndian;
 
-constexpr size_t headerSize = 8; // size and type, of the atom and of each item
+constexpr size_t headerSize = 8; // the atom and each item begin with their size and type
 
 void storeHeader(uint8_t* header, size_t size, uint32_t type)
 {
@@ -66,7 +66,7 @@ ZelkMetadataPerFrameRecord decodeFrameMetadata(std::span<const uint8_t> atom)
         if (key != frameMetadataKeyInfo().end()) {
             std::memcpy(values + key->recordOffset, payload.data(), payload.size());
             swapMetadataValue(key->valueType, {values + key->recordOffset, payload.size()});
-        } else if (tag == code("isoe") && payload.size() == 2) { // its short form
+        } else if (tag == code("isoe") && payload.size() == 2) { // an ISO may also have two bytes
             record.iso = loadBigEndian<uint16_t>(payload.data());
         }
         position += size;

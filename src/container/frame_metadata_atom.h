@@ -1,4 +1,4 @@
-// The atom before every compressed frame, in which the file keeps the frame's metadata.
+// A clip stores each frame's metadata in an atom before the compressed frame.
 
 #pragma once
 
@@ -9,12 +9,12 @@
 
 namespace zelk {
 
-constexpr size_t maxFrameMetadataSize = 256; // of the atom as written; one from elsewhere may be larger
+constexpr size_t maxFrameMetadataSize = 256; // of the atoms that we write; others may be larger
 
 void encodeFrameMetadata(std::span<uint8_t, maxFrameMetadataSize> atom, const ZelkMetadataPerFrameRecord& record);
 
-// The size of the atom that begins a video sample; the compressed frame follows it. Only the first bytes of the
-// sample need be at hand. Throws std::invalid_argument when there is no sound atom.
+// Returns the size of the atom at the start of a video sample. The compressed frame follows it. The sample's first 8
+// bytes are enough. Throws std::invalid_argument when there is no valid atom.
 size_t frameMetadataSize(std::span<const uint8_t> sampleHead, uint64_t sampleSize);
 
 ZelkMetadataPerFrameRecord decodeFrameMetadata(std::span<const uint8_t> atom);

@@ -1,5 +1,3 @@
-// The QuickTime type and the byte order of each type of value.
-
 #include "container/metadata_encoding.h"
 
 #include <algorithm>
@@ -10,7 +8,7 @@ namespace {
 using enum CVNQTMovie::WellKnownDataType;
 
 constexpr struct {
-    size_t elementSize; // of the numbers that are big-endian in the file
+    size_t elementSize; // of each number, whose bytes are big-endian in the file
     CVNQTMovie::WellKnownDataType wellKnownType;
 } encodings[] = {
     {1, BigEndianUnsigned},    // Blob

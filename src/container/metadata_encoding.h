@@ -1,4 +1,4 @@
-// How the values of metadata stand in a movie file.
+// How a movie file stores metadata values.
 
 #pragma once
 
@@ -9,10 +9,10 @@
 
 namespace zelk {
 
-// The type of the movie's item, for the types that clip keys have.
+// Returns the type that the movie's item gives for a value. Only types of clip keys have one.
 CVNQTMovie::WellKnownDataType wellKnownTypeOf(ZelkMetadataType type);
 
-// Turns a value from host order into the order of the file, or back.
+// Converts a value from the host's byte order to the file's, or back.
 void swapMetadataValue(ZelkMetadataType type, std::span<char> value);
 
 } // namespace zelk

@@ -1,5 +1,3 @@
-// Steps from key to key.
-
 #include "container/metadata_iterators.h"
 
 #include "container/movie_reader.h"

@@ -10,7 +10,7 @@ namespace zelk {
 
 class ZelkMovieReader;
 
-// Stops at the keys that have a value. The value is null when it can't be read.
+// Visits the keys that have a value. The value is null when it can't be read.
 class ZelkMetadataIterator {
 public:
     explicit ZelkMetadataIterator(ZelkMovieReader& reader);
@@ -27,7 +27,7 @@ private:
     ZelkMetadataKey current{};
 };
 
-// Stops at every key.
+// Visits every key.
 class ZelkMetadataPerFrameIterator {
 public:
     explicit ZelkMetadataPerFrameIterator(const ZelkMetadataPerFrameRecord& record) : record(record) {}

@@ -1,5 +1,3 @@
-// The names of the motion-data tracks.
-
 #include "container/motion_data.h"
 
 #include "platform/process_wide.h"

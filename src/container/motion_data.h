@@ -1,4 +1,4 @@
-// The gyroscope and accelerometer tracks of a clip, as its reader and its writer know them.
+// What the reader and the writer of a clip both have to know of its gyroscope and accelerometer tracks.
 
 #pragma once
 
@@ -10,10 +10,10 @@ namespace zelk {
 
 enum class ZelkMotionDataKind : uint32_t { Gyroscope, Accelerometer };
 
-// The keys that name the tracks, in the order of the kinds.
+// A track is recognised by its key. These are in the order of ZelkMotionDataKind.
 const std::array<CVNQTMovie::MetadataKeyDescriptor, 2>& motionDataDescriptors();
 
-// A sample is its size and its track's local key id, both big-endian, and then little-endian floats.
+// A sample begins with its size and its track's local key id, both big-endian. Little-endian floats follow.
 constexpr uint64_t motionSampleHeaderSize = 8;
 constexpr uint64_t motionSampleSize(uint32_t floatCount)
 {

@@ -1,5 +1,3 @@
-// Opening a clip, and reading its frames, sound, motion data and metadata from its parts.
-
 #include "container/movie_reader.h"
 
 #include "colour/names.h"
@@ -104,7 +102,7 @@ void ZelkMovieReader::examineTrack(uint32_t index)
         const CVNQTMovie::AudioTrackInfo sound = *movie.getAudioTrackInfo(index);
         if (clip.audio || sound.sampleRate != track.timeScale) break;
         const uint64_t movieSamples = uint64_t(movie.movieDuration()) * track.timeScale / movie.movieTimeScale();
-        // Callers size buffers by the count, so it is no larger than the file has room for.
+        // Callers size buffers by this count, so it must not be larger than the file has room for.
         const uint64_t sampleSize = uint64_t(sound.channels) * sound.bitsPerSample / 8;
         const uint64_t fileSamples = movie.file().size() / std::max<uint64_t>(sampleSize, 1);
         clip.audio = {sound, index, std::min({uint64_t(track.sampleCount), movieSamples, fileSamples})};
@@ -149,7 +147,8 @@ void ZelkMovieReader::examineMotionTrack(uint32_t index)
     }
 }
 
-// A recording on several cards is the clip file and files of the same name with a digit, counted from 2.
+// A camera may spread the frames over several cards. The other cards' files have the clip's name with a digit behind
+// it, from 2 on.
 void ZelkMovieReader::openFurtherParts()
 {
     for (char digit = '2'; digit <= '9'; ++digit) {
@@ -171,7 +170,7 @@ void ZelkMovieReader::openFurtherParts()
     }
 }
 
-// The number that the clip file's track keeps in an extension atom.
+// Returns the number in an extension atom of one of the clip file's tracks.
 std::optional<uint32_t> ZelkMovieReader::readExtension(uint32_t track, uint32_t type)
 {
     uint8_t payload[4];
@@ -197,7 +196,7 @@ uint64_t ZelkMovieReader::countFrames() const
     for (size_t i = 0; i < parts.size(); ++i) {
         const uint64_t duration = parts[i].movie.tracks()[parts[i].videoTrack].duration;
         const uint32_t movieScale = parts[i].movie.movieTimeScale();
-        // In another scale the duration was rounded to units that may be coarser than the frames are long.
+        // A movie with another time scale has rounded the duration, so take the nearest whole frame.
         const uint64_t frames =
             movieScale == clip.videoTimeScale
                 ? duration / clip.frameDuration
@@ -255,8 +254,8 @@ void ZelkMovieReader::readSensorParams()
     clip.analogGainIsConstant = isConstant.isNull || isConstant.as<uint16_t>() != 0;
 }
 
-// The first of several cards can be opened alone. Beside a second one that gave no part, it would pass for a whole clip
-// with half the frames.
+// A user may open the first of several cards alone. But when the second card's file is there and can't be used, we
+// would show half the frames as if they were the whole clip.
 bool ZelkMovieReader::hasUnusableSecondCard()
 {
     std::error_code ignored;
@@ -264,7 +263,7 @@ bool ZelkMovieReader::hasUnusableSecondCard()
            readMovieMetadata(ZelkMetadataKey::MulticardVolumeCount).as<uint32_t>() > 1;
 }
 
-// The parts together have a rate and a first timecode that no part has.
+// Each part counts only its own frames, so the frame rate and the first timecode of them all come from the metadata.
 void ZelkMovieReader::validateMulticard()
 {
     const MetadataEntry frameRate = readMovieMetadata(ZelkMetadataKey::FormatFrameRate);
@@ -276,7 +275,7 @@ void ZelkMovieReader::validateMulticard()
 
     constexpr uint32_t noTimecode = 0xFFFFFFFF;
     const auto packed = firstTimecode.isNull ? noTimecode : firstTimecode.as<uint32_t>();
-    const auto rate = uint32_t((frameRate.as<uint32_t>() + uint64_t(0x8000)) >> 16); // was 16.16
+    const auto rate = uint32_t((frameRate.as<uint32_t>() + uint64_t(0x8000)) >> 16); // the file has 16.16
     ZelkTimecodeBase& timecode = clip.timecode;
     if (packed == noTimecode) {
         const float scale = float(rate) / float(timecode.rate);
@@ -306,13 +305,12 @@ ZelkFrameSample ZelkMovieReader::getFrameSampleInfo(uint64_t frame, uint32_t fla
     const auto partIndex = uint32_t(frame % parts.size());
     const uint64_t frameInPart = frame / parts.size();
     Part& part = parts[partIndex];
-    // Where the movie has another time scale than the video, samples begin a little before or after their frame.
+    // Where movie and video have different time scales, a sample may begin a little before or after its frame's time.
     const uint64_t halfFrame = clip.frameDuration / 2;
     const CVNQTMovie::SampleRun run =
         part.movie.lookupSamples(part.videoTrack, frameInPart * clip.frameDuration + halfFrame, 1);
     const uint64_t found = (run.time + halfFrame) / clip.frameDuration;
-    if (!(flags & acceptDroppedFrame) && (found != frameInPart || run.count == 0))
-        throw FrameDropped();
+    if (!(flags & acceptDroppedFrame) && (found != frameInPart || run.count == 0)) throw FrameDropped();
     return {.frame = found * parts.size() + partIndex,
         .frameCount = run.duration / clip.frameDuration,
         .part = partIndex,
@@ -355,7 +353,7 @@ ZelkFrameRead ZelkMovieReader::readFrame(
     return read;
 }
 
-// Whole pages, which can go past the system's file cache.
+// Reads all pages that the sample touches, and returns the sample in them.
 std::span<uint8_t> ZelkMovieReader::readWholeSample(const ZelkFrameSample& sample, std::span<uint8_t> buffer)
 {
     const uint64_t head = sample.fileOffset % systemPageSize();
@@ -368,7 +366,7 @@ std::span<uint8_t> ZelkMovieReader::readWholeSample(const ZelkFrameSample& sampl
     return buffer.subspan(head, sample.byteCount);
 }
 
-// The metadata and the frame header, as far as the sample has them.
+// Reads the metadata and the frame header. A short sample may end before them.
 std::span<uint8_t> ZelkMovieReader::readSampleHead(const ZelkFrameSample& sample)
 {
     const auto read = [&](uint64_t size) {
@@ -403,7 +401,7 @@ ZelkMetadataPerFrameRecord ZelkMovieReader::applySidecarFrameMetadata(
         if (value) setFrameMetadataValue(changed, key.key, *value);
     }
 
-    // The frame was recorded with one analog gain, and only some ISO values go with it.
+    // The camera offers only some ISO values at the analog gain with which the frame was recorded.
     if (changed.iso != record.iso) {
         const CameraCalibrationTable& camera = *clip.calibration.table;
         const IsoEntry* iso = findIsoEntry(camera, changed.iso);

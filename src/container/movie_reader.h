@@ -29,7 +29,7 @@ struct ZelkTimecodeBase {
 struct ZelkAudioTrack {
     CVNQTMovie::AudioTrackInfo info;
     uint32_t index;
-    uint64_t sampleCount; // as far as the movie lasts
+    uint64_t sampleCount; // without sound after the movie's end
 };
 
 // What open() found.
@@ -43,26 +43,26 @@ struct ZelkMovieInfo {
     uint32_t calibrationVariant = 1;
     std::optional<ZelkAudioTrack> audio;
     bool hasTimecode = false;
-    ZelkTimecodeBase timecode; // holds without a timecode track too
+    ZelkTimecodeBase timecode; // valid without a timecode track, too
     std::string cameraType;
-    CameraCalibration calibration; // always found
+    CameraCalibration calibration; // open() fails without it
     float analogGain = 1;
     bool analogGainIsConstant = true;
 };
 
-// For looking frames up and reading them.
+// For getFrameSampleInfo and readFrame.
 enum FrameReadFlags : uint32_t {
-    acceptDroppedFrame = 1, // take the frame that is shown in its place
+    acceptDroppedFrame = 1, // return the frame that is shown instead
     convertedFrameHeader = 2,
     applySidecarValues = 8
 };
 
 struct ZelkFrameSample {
-    uint64_t frame = 0;      // the one that was found; with nothing to show yet, the next one of its part
+    uint64_t frame = 0;      // the one that was found; where its part shows nothing, the next one
     uint32_t frameCount = 0; // how many frames of its part it is shown for
     uint32_t part = 0;
     uint64_t fileOffset = 0;
-    uint64_t byteCount = 0; // 0 before the first frame that was recorded
+    uint64_t byteCount = 0; // 0 where its part shows nothing
 };
 
 struct ZelkFrameRead {
@@ -70,16 +70,16 @@ struct ZelkFrameRead {
     uint64_t usedSize = 0; // from the buffer's start to the end of the frame's data
 };
 
-// A frame that was dropped from the recording, or that the clip doesn't have.
+// Thrown for a frame that was dropped from the recording, or that the clip doesn't have.
 struct FrameDropped : std::out_of_range {
     FrameDropped() : std::out_of_range("Frame was dropped") {}
 };
 
-// One thread at a time, and only after open() has succeeded. A damaged file throws std::invalid_argument, a dropped
-// frame FrameDropped, a failure of the file system std::system_error.
+// Only one thread at a time may use it, and only after open() has succeeded. It throws std::invalid_argument when the
+// file is damaged, FrameDropped for a dropped frame, and std::system_error when the file system fails.
 class ZelkMovieReader {
 public:
-    // The delegate may be null. Without perFrameTimeline a frame's new value in the sidecar holds for all frames.
+    // The delegate may be null. Without perFrameTimeline, a value that is set for one frame applies to all frames.
     void open(const std::string& path, ZelkSidecarErrorDelegate* errorDelegate, bool perFrameTimeline = true);
 
     const ZelkMovieInfo& info() const { return clip; }
@@ -89,33 +89,33 @@ public:
     ZelkFrameSample getFrameSampleInfo(uint64_t frame, uint32_t flags);
 
     // Reads a frame's metadata and, with a buffer, the compressed frame that follows it. A buffer of more than
-    // frameHeaderSize bytes begins and ends on a page, and has room for the sample and the rest of its first and last
-    // page. With convertedFrameHeader the frame's data stays where it was read, and the header at the buffer's start
-    // says where; without, the frame begins at the buffer's start.
+    // frameHeaderSize bytes must begin and end on a page, and have room for all pages that the sample touches in the
+    // file. With convertedFrameHeader, the frame's data stays where it was read, and the header at the buffer's start
+    // tells where. Without it, the frame is moved to the buffer's start.
     ZelkFrameRead readFrame(
         uint64_t frame, ZelkMetadataPerFrameRecord* record, std::span<uint8_t> buffer, uint32_t flags);
 
-    // The record with the sidecar's values for the frame.
+    // Returns the record with the sidecar's values for the frame in it.
     ZelkMetadataPerFrameRecord applySidecarFrameMetadata(uint64_t frame, const ZelkMetadataPerFrameRecord& record);
 
-    // Samples that lie together in the file, at most maximumCount; none after the end of the sound. Numbers are read in
-    // little-endian order, whatever the file has.
+    // Finds samples that lie together in the file: at most maximumCount, and none after the end of the sound. With a
+    // buffer it reads them, and makes their numbers little-endian.
     CVNQTMovie::SampleRun getAudioSampleInfo(uint64_t firstSample, uint32_t maximumCount, std::span<uint8_t> buffer);
 
-    // All 0 when the clip has no such track.
+    // These are 0 when the clip has no such track.
     uint32_t motionDataFloatsPerSample(ZelkMotionDataKind kind) const;
     uint32_t motionDataSampleCount(ZelkMotionDataKind kind) const;
     uint32_t motionDataTimeScale(ZelkMotionDataKind kind) const;
 
-    // The samples read, each of motionDataFloatsPerSample; none when they don't all fit.
+    // Returns how many samples it read, each of motionDataFloatsPerSample. Reads none when they don't all fit.
     uint32_t readMotionDataSamples(
         ZelkMotionDataKind kind, uint32_t firstSample, uint32_t count, std::span<float> sampleDataOut);
 
-    // The sidecar with the file's values read.
+    // Reads the sidecar's file first, unless that has been tried.
     ZelkSidecarFile& sidecar();
-    ZelkSidecarFile& sidecarAsItIs() { return *sidecarFile; } // perhaps not read yet
+    ZelkSidecarFile& sidecarAsItIs() { return *sidecarFile; } // its file may not have been read yet
 
-    // A key's value, from the sidecar if that has one, else from the clip; null when neither has.
+    // A value in the sidecar replaces the clip's own. metadata() returns null when neither has one.
     bool hasMetadata(ZelkMetadataKey key);
     MetadataEntry metadata(ZelkMetadataKey key);
 
@@ -156,7 +156,7 @@ private:
     ZelkMovieInfo clip;
     std::deque<Part> parts; // the clip file first; frames alternate between them
     std::array<MetadataItem, clipMetadataKeyCount> movieMetadata;
-    size_t swappedSoundSize = 0; // bytes of a number where the file has them in the other order
+    size_t swappedSoundSize = 0; // bytes of each number that has to be turned from big-endian; else 0
     std::array<std::optional<MotionTrack>, 2> motionTracks;
     std::optional<ZelkSidecarFile> sidecarFile;
     std::vector<uint8_t> sampleHead; // for reads that don't want the whole frame

@@ -1,5 +1,3 @@
-// Puts a clip's tracks, samples and metadata into a movie file.
-
 #include "container/movie_writer.h"
 
 #include "container/metadata_encoding.h"
@@ -38,7 +36,7 @@ void ZelkMovieWriter::open(const std::string& path, uint32_t movieTimeScale, std
 {
     timeScale = movieTimeScale;
     frameDuration = duration.value_or(timeScale < 1001 ? 1 : 1001);
-    std::error_code unreachable; // then no reader finds the file either
+    std::error_code unreachable; // if we can't look there, readers can't either
     if (std::filesystem::exists(path + '2', unreachable)) throw std::system_error(EEXIST, std::system_category());
     writer.open(path.c_str(), timeScale, CVNQTMovie::noFileType);
 }
@@ -133,7 +131,8 @@ void ZelkMovieWriter::writeMotionDataSamples(ZelkMotionDataKind kind, std::span<
     });
 }
 
-// The movie writer reports a sample once it is in the file, but not one that it refuses.
+// The movie writer calls sampleWritten when it is done with a sample, but not when it refuses one. We have to release
+// that one here.
 template <class Write>
 void ZelkMovieWriter::queue(QueuedSample sample, Write write)
 {

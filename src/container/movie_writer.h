@@ -22,18 +22,20 @@ namespace zelk {
 // Gives the writer its memory and takes sample buffers back.
 class ZelkMovieWriterAllocator : public CVNQTMovie::HeaderAllocator {
 public:
-    // Called once for each buffer given to the writer, even if it refused or failed to write it.
+    // The writer calls these once for each buffer that it was given, even if it refused or failed to write it.
     virtual void releaseVideoSample(uint64_t userData) = 0;
     virtual void releaseAudioSample(uint64_t userData) = 0;
 };
 
-// Buffers of frames and sound stay in use until they are released. One thread at a time. What can't be written throws.
+// Keep a buffer of frames or sound unchanged until the writer releases it. Only one thread at a time may use the
+// writer. It throws when it can't write something.
 class ZelkMovieWriter : private CVNQTMovie::TrackDelegate {
 public:
     explicit ZelkMovieWriter(ZelkMovieWriterAllocator& allocator);
 
     // Creates the file. The path must not exist, nor the path with a 2 behind it: a reader would take that file for the
-    // recording's second card. Without a duration a frame takes 1 or 1001 units, by the time scale.
+    // recording's second card. Without a duration, a frame lasts 1 unit of a time scale up to 1000, else
+    // 1001 units.
     void open(const std::string& path, uint32_t timeScale, std::optional<uint32_t> frameDuration = std::nullopt);
 
     void addVideoTrack(uint32_t format, uint32_t width, uint32_t height, uint32_t calibrationVariant);
@@ -43,20 +45,20 @@ public:
 
     void setMetadata(ZelkMetadataKey key, const MetadataEntry& value);
 
-    // A frame that is left out lengthens the one before it.
+    // When frames are left out, the one before them is shown for longer.
     void writeFrame(uint64_t frameIndex, uint32_t frameCount, const ZelkMetadataPerFrameRecord& metadata,
         std::span<const uint8_t> data, uint64_t userData);
     void writeAudioSamples(uint32_t sampleCount, std::span<const uint8_t> data, uint64_t userData);
     void writeMotionDataSamples(ZelkMotionDataKind kind, std::span<const float> samples); // copied
 
-    // Completes the file and throws if that fails. The destructor completes it too, but can't tell.
+    // Completes the file and throws if that fails. The destructor completes it, too, but can't report a failure.
     void finish() { writer.finish(); }
-    void discard() { writer.discard(); } // removes the file, finished or not, if its path still names it
+    void discard() { writer.discard(); } // removes the file, finished or not, unless another has taken its path
 
 private:
     using Release = void (ZelkMovieWriterAllocator::*)(uint64_t userData);
 
-    // What has to stay in memory until it is in the file. The client's buffer goes back with it.
+    // Holds what has to stay in memory until it is in the file. Its end releases the client's buffer.
     struct QueuedSample {
         explicit QueuedSample(ZelkMovieWriterAllocator& allocator, Release release = nullptr, uint64_t userData = 0)
             : allocator(allocator), release(release), userData(userData)
@@ -97,7 +99,7 @@ private:
     std::array<std::optional<MotionTrack>, 2> motionTracks;
     std::map<uint64_t, QueuedSample> queued;
     uint64_t sampleCount = 0;
-    CVNQTMovie::QTMovieWriter writer; // goes first, and still reports samples then
+    CVNQTMovie::QTMovieWriter writer; // must be destroyed first: it still reports samples then
 };
 
 } // namespace zelk

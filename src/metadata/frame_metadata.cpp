@@ -1,5 +1,3 @@
-// The fields of the record, by key.
-
 #include "metadata/frame_metadata.h"
 
 #include "metadata/metadata_entry.h"

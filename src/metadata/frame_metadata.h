@@ -1,5 +1,3 @@
-// The metadata that stands before every compressed frame, as a record in memory.
-
 #pragma once
 
 #include <cstdint>
@@ -9,7 +7,7 @@ namespace zelk {
 struct MetadataEntry;
 enum class ZelkMetadataPerFrameKey : uint32_t;
 
-// Callers receive this record byte for byte, so its layout stands and its gaps are zero.
+// The metadata of one frame. Callers get a copy of these bytes, so don't change the layout, and keep the gaps zero.
 struct ZelkMetadataPerFrameRecord {
     uint32_t sensorRate[2] = {}; // numerator, denominator
     char shutterValue[24] = {};
@@ -29,11 +27,11 @@ struct ZelkMetadataPerFrameRecord {
 };
 static_assert(sizeof(ZelkMetadataPerFrameRecord) == 136);
 
-// Holds for every value that a frame's atom does not supply.
+// A frame has these values where its atom doesn't supply one.
 constexpr ZelkMetadataPerFrameRecord defaultFrameMetadata{
     .sensorRate = {1, 1}, .iso = 800, .whiteBalanceKelvin = 5500, .whiteBalanceTint = 3};
 
-// One value of a record. A text ends before its terminator, and one that is too long is cut.
+// These read and write one value of a record. Texts have no terminator; a text that is too long for the record is cut.
 MetadataEntry frameMetadataValue(const ZelkMetadataPerFrameRecord& record, ZelkMetadataPerFrameKey key);
 void setFrameMetadataValue(ZelkMetadataPerFrameRecord& record, ZelkMetadataPerFrameKey key, const MetadataEntry& value);
 

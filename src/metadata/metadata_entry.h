@@ -1,5 +1,3 @@
-// The value of a metadata key, as callers set it, checks judge it and the sidecar keeps it.
-
 #pragma once
 
 #include <algorithm>
@@ -10,8 +8,8 @@
 
 namespace zelk {
 
-// The key says how the bytes are to be read: numbers in host order, a text without terminator. A null entry stands
-// for a value that was taken away.
+// The value of a metadata key. The key's type tells how to read the bytes: numbers are in host order, a text has no
+// terminator. A null entry means that there is no value, or that its user removed it.
 struct MetadataEntry {
     std::string data;
     bool isNull = true;

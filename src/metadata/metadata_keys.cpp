@@ -1,5 +1,3 @@
-// The two key tables and the checks of their values.
-
 #include "metadata/metadata_keys.h"
 
 #include "colour/camera_calibration.h"
@@ -23,7 +21,7 @@ bool acceptAnyValue(const CameraCalibration&, const MetadataEntry&)
     return true;
 }
 
-// NaN is never allowed.
+// This refuses NaN, too: it fails both comparisons.
 template <auto limits>
 bool validateRange(const CameraCalibration&, const MetadataEntry& entry)
 {
@@ -58,7 +56,7 @@ bool validateIso(const CameraCalibration& calibration, const MetadataEntry& entr
 
 using enum ZelkMetadataType;
 
-// What the camera recorded and nobody changes.
+// The camera recorded these values, and nobody can change them.
 constexpr ZelkMetadataKeyInfo recorded(
     ZelkMetadataKey key, const char* name, ZelkMetadataType type, ZelkMetadataValidator validator = acceptAnyValue)
 {

@@ -1,5 +1,5 @@
-// The metadata a clip can carry: 73 keys for the whole clip, kept in the movie and in the sidecar, and 13 keys
-// for each frame, with their names, value types and the checks that a new value must pass.
+// A clip has metadata under 73 keys for the whole clip and 13 keys for each frame. The tables of keys tell the name and
+// type of each, and which new values it accepts.
 
 #pragma once
 
@@ -22,7 +22,7 @@ enum class ZelkMetadataType : uint32_t {
     S32,
     Float,
     FloatPair,
-    ShortString, // 24 bytes, of which the last is a terminator: frame keys only
+    ShortString, // 24 bytes with the terminator; only frame keys have it
     String,
     None
 };
@@ -124,7 +124,7 @@ enum class ZelkMetadataPerFrameKey : uint32_t {
 constexpr size_t clipMetadataKeyCount = size_t(ZelkMetadataKey::Count);
 constexpr size_t frameMetadataKeyCount = size_t(ZelkMetadataPerFrameKey::Count);
 
-// Whether a new value may be stored; a null entry, which removes a value, always may.
+// Tells whether a new value may be stored. A null entry removes a value and is always accepted.
 using ZelkMetadataValidator = bool (*)(const CameraCalibration&, const MetadataEntry&);
 
 struct ZelkMetadataKeyInfo {
@@ -139,7 +139,7 @@ struct ZelkMetadataKeyInfo {
 struct ZelkMetadataPerFrameKeyInfo {
     const char* name;
     ZelkMetadataPerFrameKey key;
-    uint32_t tag; // of the value's item at the head of a video sample
+    uint32_t tag; // marks the value in the atom before the compressed frame
     ZelkMetadataType valueType;
     size_t size;
     size_t recordOffset; // in ZelkMetadataPerFrameRecord
@@ -147,19 +147,19 @@ struct ZelkMetadataPerFrameKeyInfo {
     bool editable;
 };
 
-// All rows, in key order.
+// These return all rows, in key order.
 const std::array<ZelkMetadataKeyInfo, clipMetadataKeyCount>& clipMetadataKeyInfo();
 const std::array<ZelkMetadataPerFrameKeyInfo, frameMetadataKeyCount>& frameMetadataKeyInfo();
 
-// One row; throws std::out_of_range for the end value and beyond.
+// These return one row. They throw std::out_of_range for Count and beyond.
 const ZelkMetadataKeyInfo& clipMetadataKeyInfo(ZelkMetadataKey key);
 const ZelkMetadataPerFrameKeyInfo& frameMetadataKeyInfo(ZelkMetadataPerFrameKey key);
 
-// The row of a name, or null. The name "analog_gain" stands in both tables.
+// These return the row with a name, or null. Both tables have an "analog_gain".
 const ZelkMetadataKeyInfo* findClipMetadataKey(std::string_view name);
 const ZelkMetadataPerFrameKeyInfo* findFrameMetadataKey(std::string_view name);
 
-// The size of a value, or 0 for one of any length.
+// Returns the size of a value, or 0 when values of this type can have any length.
 constexpr size_t metadataValueSize(ZelkMetadataType type)
 {
     using enum ZelkMetadataType;

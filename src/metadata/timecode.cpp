@@ -1,5 +1,3 @@
-// Conversions between frame counts and timecodes.
-
 #include "metadata/timecode.h"
 
 #include <algorithm>
@@ -9,7 +7,7 @@
 namespace zelk {
 namespace {
 
-// The frame numbers left out at the start of every minute but each tenth.
+// Drop frame leaves out this many frame numbers at the start of each minute, except every tenth one.
 uint32_t skippedNumbers(uint32_t rate, bool dropFrame)
 {
     if (!dropFrame) return 0;
@@ -28,7 +26,7 @@ uint64_t countFrames(const Timecode& timecode, uint32_t rate, uint32_t skipped)
 
 Timecode frameToTimecode(uint64_t frame, uint32_t rate, bool dropFrame)
 {
-    if (rate == 0) return {}; // a damaged clip may have none
+    if (rate == 0) return {}; // as in a damaged clip
     if (const uint64_t skipped = skippedNumbers(rate, dropFrame)) {
         const uint64_t perMinute = rate * 60 - skipped;
         const uint64_t perTenMinutes = rate * 600 - 9 * skipped;

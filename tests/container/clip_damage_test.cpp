@@ -1,4 +1,5 @@
-// Damaged clips: each broken in one place, with what becomes of it, and then whole clips broken at random.
+// Most of these clips are broken in one place, and the tests know how much of each can still be read. Others are broken
+// at random: they must not crash the reader.
 
 #include "clip_test.h"
 #include "container/metadata_iterators.h"
@@ -17,7 +18,7 @@ using namespace test;
 
 class DamagedClip : public ClipTest {};
 
-// A track's atom by its place in the clip: 0 video, 1 sound, 2 timecode, 3 gyroscope, 4 accelerometer.
+// Finds an atom of a track. The tracks are 0 video, 1 sound, 2 timecode, 3 gyroscope, 4 accelerometer.
 size_t inTrack(const Bytes& clip, int track, const char* atom)
 {
     return findAtom(clip, "moov/trak:" + std::to_string(track) + "/" + atom);
@@ -136,7 +137,7 @@ TEST_F(DamagedClip, LosesNoMoreThanOneFrame)
     }
 }
 
-// Tracks that a clip can do without.
+// A clip can be used without these tracks.
 TEST_F(DamagedClip, LosesNoMoreThanOneTrack)
 {
     const auto motionCount = [](ZelkMovieReader& reader) {
@@ -190,14 +191,14 @@ TEST_F(DamagedClip, LosesNoMoreThanOneTrack)
     }
 }
 
-// Everything that a caller can ask of a clip. What the file can't answer may throw.
+// Calls all that the reader offers. With a damaged file, any of it may throw.
 void askEverything(ZelkMovieReader& reader)
 {
     const auto ask = [](auto question) {
         try {
             question();
         } catch (const std::exception&) {
-            // As it should.
+            // The file is damaged.
         }
     };
     const ZelkMovieInfo& clip = reader.info();
@@ -272,7 +273,7 @@ TEST_F(DamagedClip, AnswersOrThrowsWhateverIsBroken)
         Bytes clip = clips[kind];
         const size_t header = findAtom(clips[kind], "moov");
         for (uint32_t changes = 1 + random() % 6; changes != 0; --changes) {
-            // Nearly always in the movie header.
+            // Most changes go to the movie header.
             const size_t start = random() % 8 == 0 ? 0 : header;
             const size_t position = start + random() % (std::min(clip.size() - start, size_t(6000)) - 4);
             constexpr uint32_t telling[] = {0, 1, 2, 7, 8, 16, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};

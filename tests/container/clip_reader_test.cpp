@@ -1,5 +1,3 @@
-// Opening clips and reading their frames, sound, motion data and metadata.
-
 #include "clip_test.h"
 #include "container/metadata_iterators.h"
 #include "container/movie_reader.h"
@@ -156,7 +154,7 @@ TEST_F(ClipReader, ReadsANumberFromTheStartOfALongerItem)
     EXPECT_TRUE(reader->metadata(ZelkMetadataKey::Offspeed) == MetadataEntry(uint16_t(1)));
     EXPECT_FALSE(reader->hasMetadata(ZelkMetadataKey::SensorLineTime));
 
-    // What describes the sensor must have its exact size.
+    // Values that describe the sensor must have their exact size.
     EXPECT_TRUE(reader->info().analogGainIsConstant);
     EXPECT_THROW(makeClip({.metadata = {resized(u16Item("viewing_cvngen", 5), 4)}}), std::invalid_argument);
     EXPECT_THROW(makeClip({.metadata = {resized(floatItem("analog_gain", 1), 8)}}), std::invalid_argument);
@@ -175,7 +173,7 @@ TEST_F(ClipReader, WalksTheMetadataOfAFrame)
     EXPECT_EQ(MetadataEntry(values.back()).as<int16_t>(), -3);
 }
 
-// Frames that were dropped are told apart, and what is shown in their place is found.
+// Reading a dropped frame fails unless the caller accepts the frame that is shown instead.
 TEST_F(ClipReader, KnowsDroppedFrames)
 {
     constexpr uint64_t nothing = ~uint64_t(0);
@@ -391,7 +389,7 @@ TEST_F(ClipReader, WorksOutTheTimecode)
         {{.timeScale = 30000, .frameDuration = 1001, .startFrame = 1790, .dropFrame = true}, true, "00:01:00;02"},
         {{.hasTimecode = false}, false, "00:00:00:10"},
         {{.timeScale = 24000, .frameDuration = 1001, .hasTimecode = false}, false, "00:00:00;10"},
-        // Cards that take turns: each has half the frames, and half the rate.
+        // Two cards take turns, so each has half the frames and half the rate.
         {{.parts = 2, .metadata = {u32Item(".multicard_timecode", 0x01020304)}}, true, "01:02:03:14"},
         {{.parts = 2, .startFrame = 100}, true, "00:00:04:18"},
         {{.parts = 2, .startFrame = 100, .metadata = {u32Item(".multicard_timecode", 0xFFFFFFFF)}}, true,

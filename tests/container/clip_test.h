@@ -1,4 +1,4 @@
-// For tests of whole clips: a place for them.
+// Tests of whole clips derive from this: each has a folder of its own, and the path of a clip in it.
 
 #pragma once
 

@@ -1,5 +1,3 @@
-// Writing clips: what goes in comes out of the reader again, and failures are heard of.
-
 #include "clip_test.h"
 #include "container/metadata_iterators.h"
 #include "container/movie_writer.h"
@@ -199,7 +197,7 @@ TEST_F(ClipWriter, RefusesWhatDoesNotFit)
         EXPECT_STREQ(error.what(), "A motion data track already exists for track index 1.");
     }
 
-    // A frame at an earlier time is refused, and its buffer comes back all the same.
+    // The writer refuses a second frame at the same time, but still releases its buffer.
     writer.addVideoTrack(code("zelk"), 384, 216, 1);
     writer.writeFrame(1, 1, defaultFrameMetadata, frame, 1);
     EXPECT_THROW(writer.writeFrame(1, 1, defaultFrameMetadata, frame, 2), std::invalid_argument);

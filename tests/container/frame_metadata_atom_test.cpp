@@ -1,5 +1,3 @@
-// The atom that stands before every compressed frame.
-
 #include "clip_maker.h"
 #include "container/frame_metadata_atom.h"
 #include "corvantine_raw_api.h"
@@ -54,11 +52,11 @@ TEST(FrameMetadata, KeepsDefaultsForWhatIsMissingOrOfAnotherSize)
             put32(atom, position + 8, value);
         position += size;
     };
-    addItem("isoe", 10, 400); // the one value with a short form
+    addItem("isoe", 10, 400); // only an ISO may have two bytes
     addItem("wkel", 10, 4000);
     addItem("what", 12, 1);
     addItem("asct", 12, 3200);
-    put32(atom, position, 7); // ends the list
+    put32(atom, position, 7); // too small for an item, so the list ends here
     put32(atom, position + 7, 12);
     put32(atom, position + 11, code("wkel"));
 

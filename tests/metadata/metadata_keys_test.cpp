@@ -1,5 +1,3 @@
-// The checks of metadata values and what a camera allows to change.
-
 #include "colour/camera_calibration.h"
 #include "colour/names.h"
 #include "metadata/metadata_entry.h"

@@ -1,5 +1,3 @@
-// Timecodes: both directions, dropped numbers, and what no timecode is.
-
 #include "metadata/timecode.h"
 
 #include <gtest/gtest.h>

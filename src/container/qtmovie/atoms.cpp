@@ -1,5 +1,3 @@
-// Reading atom headers and payloads, with the limits that keep a damaged file from leading a walk astray.
-
 #include "container/qtmovie/atoms.h"
 
 #include "container/qtmovie/byte_order.h"

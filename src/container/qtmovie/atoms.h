@@ -1,4 +1,4 @@
-// Walking the atoms of a movie file: each is a size, a type and a payload, which may hold atoms again.
+// A movie file consists of atoms. Each has a size, a type and a payload, which may contain atoms again.
 
 #pragma once
 
@@ -8,22 +8,22 @@
 
 namespace CVNQTMovie {
 
-// Refusals of what a file holds throw std::invalid_argument.
+// Throws std::invalid_argument.
 [[noreturn]] void refuse(const char* reason);
 
 struct AtomHeader {
     uint32_t type;
-    uint64_t payload; // file offsets
-    uint64_t end;
+    uint64_t payload; // where it begins in the file
+    uint64_t end;     // likewise
 };
 
-// All zero for an atom that ends its level: one of size 0 or of a size that can't hold its own header.
+// Returns all zeros for an atom whose size is 0 or too small for its header. No atom can follow it on its level.
 AtomHeader readAtomHeader(QTMovieReaderBuffer& cache, uint64_t offset);
 
-// Reads bytes that must lie before the end of their atom.
+// Reads bytes of an atom, and refuses those that lie behind its end.
 void readAtomPayload(QTMovieReaderBuffer& cache, uint64_t offset, uint64_t end, void* destination, uint64_t byteCount);
 
-// The atoms of one level, in file order. No atom reaches past the end of its level.
+// Walks the atoms of one level in file order. An atom that claims to reach past the end of its level is cut there.
 class AtomCursor {
 public:
     AtomCursor(QTMovieReaderBuffer& cache, uint64_t offset, uint64_t byteCount);
@@ -35,7 +35,7 @@ public:
     uint64_t payloadSize() const { return atom.end - atom.payload; }
 
     void next();
-    bool findChild(uint32_t type); // the current atom or the next one of this type
+    bool findChild(uint32_t type); // stays if the current atom has this type, else goes on to the next that has
     AtomCursor firstChild() const { return {*cache, atom.payload, payloadSize()}; }
 
     void readPayload(void* destination, uint64_t byteCount, uint64_t position = 0) const;

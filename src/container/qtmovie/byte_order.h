@@ -1,4 +1,4 @@
-// Big-endian numbers, as they stand in a movie file, and byte strings made of them.
+// Movie files store numbers big-endian. These functions convert them, and make byte strings and atoms of them.
 
 #pragma once
 
@@ -58,7 +58,7 @@ void append(Bytes& bytes, Integer value)
     storeBigEndian(&bytes[bytes.size() - sizeof value], value);
 }
 
-// Numbers in the width of their type, texts without a terminator, one after another.
+// Puts the values one after another: numbers in the width of their type, texts without a terminator.
 template <class... Values>
 Bytes joinBytes(const Values&... values)
 {

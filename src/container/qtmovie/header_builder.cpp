@@ -1,5 +1,3 @@
-// The header's buffer and its tree of atoms.
-
 #include "container/qtmovie/header_builder.h"
 
 #include "container/qtmovie/byte_order.h"
@@ -108,7 +106,7 @@ AtomNode& HeaderBuilder::addGeneratedAtom(AtomNode& parent, uint32_t type, const
     return node;
 }
 
-// Links a node that has no bytes yet.
+// The new node has no bytes in the buffer yet.
 AtomNode& HeaderBuilder::insertNode(AtomNode& parent, uint32_t type, const AtomNode* before)
 {
     requireLiteral(parent, notWritable);
@@ -123,7 +121,7 @@ AtomNode& HeaderBuilder::insertNode(AtomNode& parent, uint32_t type, const AtomN
     return node;
 }
 
-// Makes room in the buffer, or takes it away, before the bytes at an offset.
+// Makes room in the buffer at an offset, or removes bytes there when the change is negative.
 void HeaderBuilder::shiftBytes(uint64_t offset, int64_t change, AtomNode* firstAfter)
 {
     const uint64_t newUsed = used + uint64_t(change);

@@ -1,5 +1,5 @@
-// A movie header that grows while samples are written: literal atoms as their final bytes in one buffer, sample tables
-// as generators that produce their entries when the header is written.
+// Builds a movie header while samples are being written. Literal atoms are kept in one buffer, as the bytes that go to
+// the file. Sample tables are generated when the header is written.
 
 #pragma once
 
@@ -12,7 +12,7 @@
 
 namespace CVNQTMovie {
 
-// Gives all memory for the header and the sample tables. Failures throw.
+// Provides the memory for the header and the sample tables. Throws when there is none.
 class HeaderAllocator {
 public:
     static constexpr uint64_t noPreference = ~uint64_t(0);
@@ -26,7 +26,7 @@ public:
 // Gathers bytes and writes them to the file in whole sectors.
 class QTMovieHeaderSerialiser {
 public:
-    // The position is a multiple of the sector size, which is a power of two.
+    // The position must be a multiple of the sector size, which must be a power of two.
     QTMovieHeaderSerialiser(zelk::File& file, uint64_t position, uint64_t sectorSize, HeaderAllocator& allocator);
     ~QTMovieHeaderSerialiser() { allocator.deallocate(buffer); }
     QTMovieHeaderSerialiser(const QTMovieHeaderSerialiser&) = delete;
@@ -60,7 +60,7 @@ struct AtomNode {
     uint32_t type = 0;
     uint64_t totalSize = 0; // with all atoms inside
     uint64_t ownSize = 0;   // without them
-    uint64_t offset = 0;    // in the buffer, of the header
+    uint64_t offset = 0;    // of its header in the buffer
     const QTAtomDataGenerator* generator = nullptr;
 };
 
@@ -73,18 +73,19 @@ public:
 
     AtomNode& root() { return nodes.front(); } // "moov"
 
-    // The new atom stands before a child of the parent, else as its last one.
+    // The new atom goes before the given child of the parent, or else behind all children.
     AtomNode& addAtom(
         AtomNode& parent, uint32_t type, std::span<const uint8_t> payload = {}, const AtomNode* before = nullptr);
     AtomNode& addGeneratedAtom(AtomNode& parent, uint32_t type, const QTAtomDataGenerator& generator);
 
-    // Only for literal atoms, whose own payload begins at offset 0. Others throw std::logic_error.
+    // These take only literal atoms, and throw std::logic_error for others. Offsets count from the start of the
+    // payload.
     void resizeAtom(AtomNode& node, uint64_t payloadOffset, int64_t change);
     void appendAtomData(AtomNode& node, std::span<const uint8_t> bytes);
     std::span<const uint8_t> readAtomData(const AtomNode& node) const; // valid until the header changes
     void writeAtomData(AtomNode& node, std::span<const uint8_t> bytes, uint64_t payloadOffset);
 
-    uint64_t updateGeneratedSizes(); // answers the size of the whole header
+    uint64_t updateGeneratedSizes(); // returns the size of the whole header
     void serialise(zelk::File& file, uint64_t position, uint64_t sectorSize);
 
 private:

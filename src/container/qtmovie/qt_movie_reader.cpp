@@ -1,5 +1,3 @@
-// Opening a movie file and finding, measuring and reading its samples.
-
 #include "container/qtmovie/qt_movie_reader.h"
 
 #include "container/qtmovie/byte_order.h"
@@ -17,7 +15,7 @@ namespace {
 
 constexpr uint64_t cacheBlocks = 16;
 constexpr const char* sampleUnreadable = "Failed reading sample data, corrupt file?";
-constexpr uint64_t farAway = std::numeric_limits<int64_t>::max() / 4; // times stay below, so that sums fit
+constexpr uint64_t farAway = std::numeric_limits<int64_t>::max() / 4; // times are cut here, so that sums can't overflow
 
 uint64_t decodeTime(ReaderTrack& track, uint64_t sample)
 {
@@ -50,7 +48,8 @@ struct SyncInterval {
     uint64_t end;
 };
 
-// From the sync sample at or before a sample to the next one. Without a table every sample is a sync sample.
+// Begins with the sync sample at or before the given sample, and ends before the next one. Without a table, every
+// sample is a sync sample.
 SyncInterval syncInterval(const ReaderTrack& track, uint64_t sample)
 {
     if (!track.syncSamples) return {sample, sample + 1};
@@ -64,8 +63,8 @@ SyncInterval syncInterval(const ReaderTrack& track, uint64_t sample)
         notAfter == track.syncSamples.count() ? end : std::min(track.syncSamples.entry(notAfter + 1), end)};
 }
 
-// The sample of an interval that is presented at a time, else the last one before it. Samples that follow each other
-// evenly are judged together: a few bytes of table can stand for billions of them.
+// Returns the sample of an interval that is presented at a time, or the last one before it. Samples of the same
+// duration are looked at together, because a few bytes of table can stand for billions of them.
 uint32_t samplePresentedAt(ReaderTrack& track, SyncInterval interval, int64_t time)
 {
     uint64_t best = interval.first;
@@ -90,7 +89,8 @@ uint32_t samplePresentedAt(ReaderTrack& track, SyncInterval interval, int64_t ti
     return uint32_t(best);
 }
 
-// Tracks with composition offsets are searched in the interval between two sync samples that covers the time.
+// With composition offsets, samples aren't presented in the order in which they are decoded. So we first look for the
+// interval between two sync samples that covers the time, and then search only that.
 uint32_t sampleShownAt(ReaderTrack& track, uint64_t mediaTime)
 {
     if (!track.compositionOffsets) return sampleDecodedAt(track, mediaTime);
@@ -190,7 +190,7 @@ void QTMovieReader::parseMovieHeader(uint64_t offset)
 
 void QTMovieReader::parseMetadata(AtomCursor atom)
 {
-    // A value's size is believed by whoever makes a buffer for it.
+    // Callers make buffers of a value's size, so no value may reach past the end of the file.
     const auto endInFile = [this](const AtomCursor& atom) {
         return std::max(atom.payloadOffset(), std::min(atom.payloadOffset() + atom.payloadSize(), fileSize));
     };
@@ -251,7 +251,7 @@ SampleRun QTMovieReader::lookupSamples(
         };
         const uint64_t end = toMedia(track.edits.totalTime());
         if (time >= end) return {.time = end};
-        // This rounding matches toMedia(): the edit found is the one whose converted start and end enclose the time.
+        // With this rounding we find the edit whose start and end enclose the time once toMedia() has converted them.
         const uint64_t movieTime = rescale(time, track.timeScale, movieScale, (movieScale - 1) / 2);
         const Run& edit = track.edits.findTime(movieTime);
         const uint64_t editEnd = toMedia(edit.end.time);
@@ -271,7 +271,7 @@ SampleRun QTMovieReader::lookupSamples(
     if (run.count == 0) return run;
     const uint64_t duration = endTime(track, first + run.count - 1) - decodeTime(track, first);
     run.duration = uint32_t(std::min<uint64_t>(duration, std::numeric_limits<uint32_t>::max()));
-    // An edit may begin inside a sample.
+    // An edit may begin in the middle of a sample.
     run.time = editStart + std::max(presentationTime(track, first) - int64_t(mediaStart), int64_t(0));
     return run;
 }
@@ -344,7 +344,7 @@ MovieMetadataIterator QTMovieReader::movieMetadata() const
 
 void MovieMetadataIterator::next()
 {
-    constexpr uint64_t headerSize = 24; // of the item and of the data atom in it
+    constexpr uint64_t headerSize = 24; // of the item and the data atom in it
     itemOffset = 0;
     while (stepsLeft != 0 && itemsEnd - nextItem >= headerSize) {
         --stepsLeft;
@@ -363,7 +363,7 @@ void MovieMetadataIterator::next()
     stepsLeft = 0;
 }
 
-// Keys count from 1. Those before the wanted one are read once and remembered.
+// Keys count from 1. We read them up to the one that is asked for, and remember where they are.
 bool MovieMetadataIterator::findKey(uint32_t index)
 {
     if (index == 0 || index > keyCount) return false;

@@ -1,5 +1,5 @@
-// Opens one QuickTime movie file and answers which tracks and metadata it has and where the samples of a time lie.
-// Nothing is loaded whole: tables are read entry by entry, samples straight into the caller's buffer.
+// Opens one QuickTime movie file, lists its tracks and metadata, and finds the samples that are shown at a time. Tables
+// may be huge, so it reads only the entries that it needs. Samples go straight into the caller's buffer.
 
 #pragma once
 
@@ -29,23 +29,24 @@ struct VideoTrackInfo {
     uint32_t width;
 };
 
-// Neighbouring samples that lie in the file without a gap. Samples count from 1.
+// Samples that follow each other in the file without a gap. Samples count from 1.
 struct SampleRun {
     uint32_t firstSample = unsetField; // unset where the track shows nothing
     uint32_t count = 0;
-    uint64_t time = 0;     // of the first sample; of the edit's end where the track shows nothing
-    uint32_t duration = 0; // of all of them
+    uint64_t time = 0;     // of the first sample, or of the edit's end where the track shows nothing
+    uint32_t duration = 0; // of all samples together
     uint64_t fileOffset = 0;
     uint64_t byteCount = 0;
 };
 
-// The items of the movie's metadata, in file order. Items without a key are passed over.
+// Walks the items of the movie's metadata in file order, and skips those without a key.
 class MovieMetadataIterator {
 public:
     bool atEnd() const { return itemOffset == 0; }
     void next();
 
-    // Copies the key's name, cut to the buffer and with a terminator; answers the name's whole length + 1.
+    // Copies the key's name with a terminator, cut to the buffer. Returns the size of the whole name with its
+    // terminator.
     uint64_t readKeyName(std::span<char> buffer) const;
 
     WellKnownDataType valueType() const { return type; }
@@ -66,10 +67,10 @@ private:
     uint64_t nextKey = 0;
     uint64_t keysEnd = 0;
     uint32_t keyCount = 0;
-    std::vector<Name> keys; // as far as they were needed
+    std::vector<Name> keys; // as many as we have needed
     uint64_t nextItem = 0;
     uint64_t itemsEnd = 0;
-    uint32_t stepsLeft = 0; // an item for each key
+    uint32_t stepsLeft = 0; // there is at most one item for each key
 
     Name key{};
     uint64_t itemOffset = 0;
@@ -77,16 +78,16 @@ private:
     WellKnownDataType type{};
 };
 
-// One thread at a time: every look-up moves cursors and the cache. What a damaged file can't answer throws
-// std::invalid_argument and leaves the reader usable. For a track that doesn't exist, the operations that answer
-// an optional answer nothing and the others throw std::out_of_range.
+// Only one thread at a time may use it, because every look-up moves cursors and the cache. A function that finds the
+// file damaged throws std::invalid_argument, and the reader stays usable. For a track that doesn't exist, functions
+// that return an optional return nothing, and the others throw std::out_of_range.
 class QTMovieReader {
 public:
     QTMovieReader() = default;
     QTMovieReader(const QTMovieReader&) = delete;
     QTMovieReader& operator=(const QTMovieReader&) = delete;
 
-    // Throws std::invalid_argument, std::runtime_error or std::system_error; the reader is then of no use.
+    // The reader can't be used after this has thrown std::invalid_argument or std::system_error.
     void open(const char* path);
 
     const std::vector<ReaderTrack>& tracks() const { return trackList; }
@@ -95,15 +96,15 @@ public:
     std::optional<AudioTrackInfo> getAudioTrackInfo(uint32_t track) const;
     std::optional<VideoTrackInfo> getVideoTrackInfo(uint32_t track) const;
 
-    // The bytes of a sample-description extension, or nothing when there is none or it doesn't fit the buffer.
+    // Copies a sample-description extension and returns its size, or nothing when there is none or it doesn't fit.
     std::optional<uint64_t> findSampleDescriptionExtension(uint32_t track, uint32_t type, std::span<uint8_t> buffer);
 
-    // What the track shows at a time (in its own time scale) and what follows it in the file, at most maximumCount
-    // samples. With a buffer they are read.
+    // Finds the sample that the track shows at a time of its own time scale, and those that follow it in the file: at
+    // most maximumCount together. With a buffer it reads them.
     SampleRun lookupSamples(uint32_t track, uint64_t time, uint32_t maximumCount, std::span<uint8_t> buffer = {});
 
-    // The same from a sample's number; time and duration stay 0. Samples outside the file are refused, so that a caller
-    // may make a buffer of byteCount.
+    // Does the same from a sample's number, and leaves time and duration at 0. It refuses samples outside the file, so
+    // a caller can safely make a buffer of byteCount.
     SampleRun readSampleData(
         uint32_t track, uint32_t firstSample, uint32_t maximumCount, std::span<uint8_t> buffer = {});
 
@@ -117,7 +118,7 @@ public:
     AlignedSamples getMediaSamples(
         uint32_t track, uint32_t firstSample, uint32_t maximumCount, std::span<uint8_t> buffer);
 
-    // As the track says, wherever the samples lie, but no more than the file's size.
+    // These return what the track claims, but no more than the file's size.
     uint64_t firstSampleSize(uint32_t track) const;
     uint64_t largestSampleSize(uint32_t track) const;
 

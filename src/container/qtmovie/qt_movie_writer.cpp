@@ -1,5 +1,3 @@
-// The file's layout, the queue of buffers on their way to it, and the movie's own atoms.
-
 #include "container/qtmovie/qt_movie_writer.h"
 
 #include "container/qtmovie/atoms.h"
@@ -24,7 +22,7 @@ uint64_t checkAlignment(uint64_t alignment, uint64_t usual, const char* reason)
     return alignment;
 }
 
-// Seconds since 1904. A clock before the year 2000 was never set.
+// Returns seconds since 1904, or 0 when the clock is before the year 2000: then nobody has set it.
 uint32_t currentMovieTime()
 {
     constexpr std::time_t year2000 = 946684800;
@@ -78,7 +76,7 @@ QTMovieWriter::~QTMovieWriter()
     try {
         finish();
     } catch (...) {
-        // Whoever wants to know calls finish() first.
+        // Callers that want to know call finish() first.
     }
 }
 
@@ -134,7 +132,7 @@ try {
     builder.writeAtomData(*movieHeader, joinBytes(id + 1), 96);
     return id;
 } catch (...) {
-    discard(); // the header has atoms of a track that is no more
+    discard(); // the header has kept atoms of the track that failed
     throw;
 }
 
@@ -256,7 +254,7 @@ void QTMovieWriter::setMovieMetadata(std::string_view key, WellKnownDataType typ
     builder.appendAtomData(*metadataItems, makeAtom(index, data));
 }
 
-// From 1; 0 when the key is new.
+// Keys count from 1. Returns 0 for a new key.
 uint32_t QTMovieWriter::findMetadataKey(std::string_view key) const
 {
     const std::span<const uint8_t> keys = builder.readAtomData(*metadataKeys);
@@ -290,7 +288,7 @@ void QTMovieWriter::replaceMetadataValue(uint32_t keyIndex, std::span<const uint
 void QTMovieWriter::finish()
 {
     if (!file.isOpen() || !needsHeader) return;
-    needsHeader = false; // a failure is not tried again
+    needsHeader = false; // we try only once, even if it fails
     padTo(sectorSize);
     flushPending();
     finishTracks();
@@ -311,7 +309,7 @@ void QTMovieWriter::discard()
 void QTMovieWriter::finishTracks()
 {
     uint32_t movieDuration = 0;
-    uint32_t longestPicture = 0; // motion of a slow sensor may last many times as long
+    uint32_t longestPicture = 0; // without motion data, which may last much longer when the sensor is slow
     for (const auto& track : tracks) {
         movieDuration = std::max(movieDuration, track->duration());
         if (track->type != TrackType::TimedMetadata) longestPicture = std::max(longestPicture, track->duration());

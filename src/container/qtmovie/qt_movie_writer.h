@@ -1,5 +1,5 @@
-// Writes one QuickTime movie file in a single pass: samples go to the file as they come, the movie header grows in
-// memory and follows them at the end.
+// Writes one QuickTime movie file in a single pass: samples go to the file as they come, and the movie header grows in
+// memory until it is written behind them.
 
 #pragma once
 
@@ -35,24 +35,25 @@ struct MediaSample {
     uint32_t flags = 0;
 };
 
-// The 16 bytes that let media data reach from a place near the file's start to the movie header.
+// Returns the 16 bytes at the start of the media data. They tell readers that it ends where the movie header begins.
 Bytes mediaDataHeader(uint64_t start, uint64_t headerPosition);
 
-// Buffers must stay as they are until the track's delegate hears of them. When a call that writes samples throws
-// std::system_error, the delegate has heard of them; after any other exception, which refuses the samples, it has not
-// and won't. One thread at a time.
+// Keep a buffer unchanged until the track's delegate is told that it was written. When a call that writes samples
+// throws std::system_error, the delegate has been told. Any other exception refuses the samples, and the delegate is
+// never told. Only one thread at a time may use the writer.
 class QTMovieWriter {
 public:
-    // Each a power of two, or 0 for none.
+    // Each number is a power of two, or 0 for none.
     QTMovieWriter(HeaderAllocator& allocator, uint64_t dmaAlignment, uint64_t sectorSize, uint64_t chunkAlignment);
     QTMovieWriter(const QTMovieWriter&) = delete;
     QTMovieWriter& operator=(const QTMovieWriter&) = delete;
-    ~QTMovieWriter(); // finishes an open file, but can't tell of a failure
+    ~QTMovieWriter(); // finishes an open file, but can't report a failure
 
-    // Creates the file; the path must not exist. A failure leaves things as they were.
+    // Creates the file; the path must not exist. A failure leaves no file.
     void open(const char* path, uint32_t movieTimeScale, uint64_t flags);
 
-    // The track's id. Without a chunk size each sample or packet is a chunk of its own. A failure discards the file.
+    // These return the track's id. Without a maximum, each sample or packet is a chunk of its own. A failure removes
+    // the file.
     uint32_t addTrack(const SampleDescription& description, TrackDelegate* delegate);
     uint32_t addTrackWithChunking(
         const SampleDescription& description, uint64_t maximumChunkBytes, TrackDelegate* delegate);
@@ -63,18 +64,18 @@ public:
         uint64_t userData);
     void addMultiBufferSample(uint32_t trackId, std::span<const iovec> buffers, int64_t decodeTime,
         int64_t compositionTime, uint32_t duration, uint32_t flags, uint64_t userData);
-    // A packet of samples of one size, each of the given duration.
+    // Writes a packet of samples that all have the same size and the given duration.
     void addSamples(uint32_t trackId, const void* buffer, uint64_t size, uint32_t sampleCount, uint32_t duration,
         uint64_t userData);
 
     // A value for a key that was set before replaces the old one and keeps its type.
     void setMovieMetadata(std::string_view key, WellKnownDataType type, std::span<const uint8_t> value);
 
-    // Writes what is still queued and the header. Without it a failure goes unnoticed. The file stays open as long as
-    // the writer lives.
+    // Writes the header and what is still queued. The destructor does so, too, but then nobody notices a failure. The
+    // file stays open until the writer is destroyed.
     void finish();
 
-    // Removes the file, finished or not, if its path still names it. Queued buffers come back.
+    // Removes the file, finished or not, unless another has taken its path. Delegates are told of all queued buffers.
     void discard();
 
 private:
@@ -105,7 +106,7 @@ private:
     uint64_t dmaAlignment;
     uint64_t sectorSize;
     uint64_t chunkAlignment;
-    zelk::AlignedBuffer<> zeros; // source of all padding
+    zelk::AlignedBuffer<> zeros; // all padding is written from here
 
     zelk::File file;
     std::string filePath;
@@ -113,7 +114,7 @@ private:
     uint64_t flags = 0;
     uint32_t creationTime = 0;
     uint32_t movieTimeScale = 0;
-    uint64_t dataPosition = 0; // of the first byte that was not written yet
+    uint64_t dataPosition = 0; // in the file, for the next byte to be written
     std::array<iovec, queueLength> pending;
     std::array<QueueOwner, queueLength> owners;
     size_t pendingCount = 0;

@@ -1,5 +1,3 @@
-// A few blocks of a file, kept in the order of their last use.
-
 #include "container/qtmovie/read_buffer.h"
 
 #include <algorithm>
@@ -46,7 +44,7 @@ uint64_t QTMovieReaderBuffer::read(uint64_t offset, void* dataOut, uint64_t leng
     return copied;
 }
 
-// Puts the block at the front, read anew when none holds it.
+// Moves the block to the front. One that isn't cached is read in place of the last.
 QTMovieReaderBuffer::Block& QTMovieReaderBuffer::fetch(uint64_t blockStart)
 {
     if (blocks.front().offset == blockStart) return blocks.front();

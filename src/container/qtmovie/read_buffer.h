@@ -1,4 +1,4 @@
-// The cache through which a movie's header is read: a few blocks of the file, the least recently used one replaced.
+// Caches a few blocks of a file while its movie header is read. A new block replaces the least recently used one.
 
 #pragma once
 
@@ -13,7 +13,7 @@ class QTMovieReaderBuffer {
 public:
     void setUp(zelk::File* file, uint64_t blockCount);
 
-    // The bytes copied; fewer than asked for only at the end of the file.
+    // Returns how many bytes it copied: fewer than length only at the end of the file.
     uint64_t read(uint64_t offset, void* dataOut, uint64_t length);
 
 private:

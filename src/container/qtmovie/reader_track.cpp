@@ -1,4 +1,4 @@
-// Parsing of a "trak" atom: a rule for each atom that matters, grouped by the level on which it stands.
+// Parses a "trak" atom. For each level of atoms, a table of rules says how to parse those that matter.
 
 #include "container/qtmovie/reader_track.h"
 
@@ -40,7 +40,7 @@ void parseLevel(const AtomCursor& atom, UnfinishedTrack& unfinished)
     parseChildren(atom, rules, unfinished);
 }
 
-// Version, flags and entry count stand before the entries, which must fit the atom.
+// A table begins with its version, flags and entry count.
 constexpr uint64_t tableHeaderSize = 8;
 
 uint32_t readEntryCount(const AtomCursor& atom, uint64_t entrySize)
@@ -80,7 +80,7 @@ void parseSampleSizes(const AtomCursor& atom, UnfinishedTrack& unfinished)
     track.sampleSizes = {atom.buffer(), atom.payloadOffset() + headerSize, track.sampleCount};
 }
 
-// Atoms from a place in the sample-description entry to its end. The entry stands behind the table's header.
+// Remembers where the entry's extension atoms are: they reach from this position in the entry to its end.
 void setExtensions(const AtomCursor& atom, uint64_t position, ReaderTrack& track)
 {
     uint32_t entrySize;
@@ -101,7 +101,7 @@ VideoDescription parseVideo(const AtomCursor& atom, ReaderTrack& track)
     return video;
 }
 
-// Without the atom that tells, samples are big-endian.
+// Samples are big-endian unless an atom in the extensions says otherwise.
 bool isWaveLittleEndian(const AtomCursor& atom, const ReaderTrack& track)
 {
     AtomCursor wave(atom.buffer(), track.extensionOffset, track.extensionSize);
@@ -254,7 +254,7 @@ void describe(const AtomCursor& atom, UnfinishedTrack& unfinished)
     unfinished.track.description.emplace().media = parse(atom, unfinished.track);
 }
 
-// By track type. The handler must have told it already.
+// Indexed by the track type, which the "hdlr" atom has to tell first.
 constexpr decltype(Rule::parse) descriptionParsers[] = {
     describe<parseVideo>, describe<parseSound>, describe<parseTimecode>, describe<parseTimedMetadata>};
 

@@ -19,9 +19,9 @@ struct ReaderTrack {
     uint32_t timeScale = unsetField;
     uint32_t sampleCount = unsetField;
     uint32_t fixedSampleSize = unsetField;        // 0: each sample has its own
-    uint32_t soundFormat = 0;                     // as the track's sound is to be read, whatever its entry says
+    uint32_t soundFormat = 0;                     // how to read the sound; its entry may have another code for this
     std::optional<SampleDescription> description; // only timed metadata may lack it
-    uint64_t extensionOffset = 0;                 // atoms that follow the sample-description entry
+    uint64_t extensionOffset = 0;                 // atoms at the end of the sample-description entry
     uint64_t extensionSize = 0;
 
     SampleTable chunkOffsets;
@@ -32,12 +32,12 @@ struct ReaderTrack {
     RunCursor compositionOffsets;
     RunCursor edits;
 
-    // The last sample before the end of an edit, from the look-up before.
+    // What the last look-up found: the last sample before the end of an edit.
     uint64_t lastEnd = 0;
     uint32_t lastSample = 0;
 };
 
-// Nothing for a track that lacks what every look-up needs; std::invalid_argument for a damaged one.
+// Returns nothing for a track that lacks what every look-up needs. Throws std::invalid_argument for a damaged one.
 std::optional<ReaderTrack> parseTrack(const AtomCursor& trak);
 
 } // namespace CVNQTMovie

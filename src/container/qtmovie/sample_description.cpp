@@ -1,5 +1,3 @@
-// Sample descriptions for tracks that are to be written.
-
 #include "container/qtmovie/sample_description.h"
 
 #include <algorithm>
@@ -21,7 +19,7 @@ Bytes entryStart(uint32_t size, uint32_t format)
     return joinBytes(size, format, uint32_t(0), uint16_t(0), uint16_t(1));
 }
 
-// The formats that an entry of version 1 can name.
+// Returns the code that an entry of version 1 has for a format, or 0 when it can't name the format.
 uint32_t simpleSoundFormat(uint32_t format, bool littleEndian, uint32_t bitsPerSample)
 {
     if (format == floatPcm && bitsPerSample == 32) return code("fl32");
@@ -32,7 +30,7 @@ uint32_t simpleSoundFormat(uint32_t format, bool littleEndian, uint32_t bitsPerS
     return 0;
 }
 
-// Names the format again and tells the byte order, which is big-endian without it.
+// This atom repeats the format and tells the byte order. Readers take sound without it for big-endian.
 ExtensionAtom waveExtension(uint32_t format, bool littleEndian)
 {
     return {code("wave"),

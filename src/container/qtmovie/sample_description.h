@@ -23,7 +23,7 @@ enum class TrackType : uint32_t { Video, Sound, Timecode, TimedMetadata, ClosedC
 // Types of metadata values; a file may hold others.
 enum class WellKnownDataType : uint32_t {
     Utf8 = 1,
-    BigEndianUnsigned = 22, // as long as the value
+    BigEndianUnsigned = 22, // of any length
     BigEndianFloat32 = 23,
     BigEndianFloat32Pair = 71,
     BigEndianU16 = 76,
@@ -58,7 +58,7 @@ struct VideoDescription {
 
 constexpr std::array<uint32_t, 3> soundEntrySizes{36, 52, 72}; // by the version of the entry
 
-// How samples are stored, in entries of version 2.
+// Entries of version 2 tell with these flags how samples are stored.
 struct SoundFlags {
     static constexpr uint32_t Float = 1, BigEndian = 2, Signed = 4, Packed = 8;
 };
@@ -69,7 +69,7 @@ struct SoundDescription {
     uint32_t bitsPerSample = 0;
     uint32_t entryVersion = 0;
     bool littleEndian = false;
-    std::array<uint8_t, soundEntrySizes[2]> entry{}; // in use as far as its version goes
+    std::array<uint8_t, soundEntrySizes[2]> entry{}; // its version says how much is in use
 };
 
 struct TimecodeDescription {
@@ -85,14 +85,14 @@ struct TimedMetadataDescription {
     std::vector<MetadataKeyDescriptor> keys = {};
 };
 
-// Only written, and without a builder: the caller gives the whole entry.
+// We write these tracks but don't read them. There is no builder, so the caller makes the whole entry.
 struct ClosedCaptionDescription {
     Bytes entry;
 };
 
 struct SampleDescription {
     uint32_t timeScale = 0;                     // of the track's media
-    std::vector<ExtensionAtom> extensions = {}; // to write; those of a file are found through the reader
+    std::vector<ExtensionAtom> extensions = {}; // for the writer; QTMovieReader finds those of a file
     std::variant<VideoDescription, SoundDescription, TimecodeDescription, TimedMetadataDescription,
         ClosedCaptionDescription>
         media = {};

@@ -1,5 +1,3 @@
-// Recording of samples as they are written.
-
 #include "container/qtmovie/sample_recorder.h"
 
 #include "container/qtmovie/atoms.h"

@@ -1,5 +1,5 @@
-// What a track that is being written remembers of its samples: a few bytes for each, from which the sample tables are
-// generated when the header is written.
+// While a track is being written, this remembers a few bytes for each sample. The sample tables are generated from them
+// when the header is written.
 
 #pragma once
 
@@ -66,16 +66,16 @@ struct DurationRun {
     uint32_t duration;
 };
 
-// A code of 32 bits for each sample or packet, and one or two more where a chunk starts: the lowest two bits say which,
-// the others hold the value.
+// Each sample or packet has a code of 32 bits. Where a chunk starts, one or two more codes come before it. The lowest
+// two bits are one of these kinds, the others hold the value.
 enum class SampleCode : uint32_t {
-    GapHigh, // bits from 30 on of the gap that follows
+    GapHigh, // the upper bits, from 30 on, of the Gap that follows
     Size,    // of a sample or packet
     Gap      // a chunk starts this many bytes after the end of the sample before
 };
 
-// Samples come either one by one or in packets of equal ones. Times and durations count in the track's time scale. What
-// can't follow the samples before throws std::invalid_argument.
+// A track gets all its samples either one by one or in packets of equal ones. Times and durations are in the track's
+// time scale. A sample that can't follow those before it throws std::invalid_argument.
 class SampleRecorder {
 public:
     SampleRecorder(HeaderAllocator& allocator, uint64_t maximumChunkBytes, bool keepsComposition)
@@ -91,10 +91,10 @@ public:
         bool isSyncSample);
     void addPacket(uint64_t fileOffset, uint64_t size, uint32_t packetSamples, uint32_t duration);
 
-    // Whether bytes at this place would go on with the last chunk.
+    // Tells whether bytes at this place in the file would continue the last chunk.
     bool continuesChunk(uint64_t fileOffset, uint64_t size) const;
 
-    // Ends the track, whose last sample lasts longer by this much than was said.
+    // Ends the track, and makes its last sample longer by this much.
     void finish(uint64_t extraDuration);
 
     bool hasPackets() const { return packetTrack; }
@@ -107,7 +107,7 @@ public:
 
     const BlockList<DurationRun>& durations() const { return durationRuns; }
     const BlockList<uint32_t>& codes() const { return sampleCodes; }
-    // The distance of the composition time from the decode time, doubled, plus 1 for a sync sample.
+    // Each is the composition time minus the decode time, doubled, plus 1 for a sync sample.
     const BlockList<int32_t>& compositions() const { return compositionCodes; }
 
 private:

@@ -1,5 +1,3 @@
-// Expansion of a track's recorded codes into the tables of its header.
-
 #include "container/qtmovie/sample_table_generators.h"
 
 #include "container/qtmovie/byte_order.h"
@@ -7,7 +5,7 @@
 namespace CVNQTMovie {
 namespace {
 
-// Version, entry count and the entries, which are visited twice: first to be counted.
+// Visits the entries twice, because their count comes before them.
 template <class ForEachEntry>
 void emitTable(uint8_t version, ForEachEntry forEachEntry, const EmitNumbers& emit)
 {

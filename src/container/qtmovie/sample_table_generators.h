@@ -1,4 +1,4 @@
-// The sample tables of a track that is being written, generated from what was recorded of its samples.
+// Generate the sample tables of a track that is being written from what SampleRecorder remembers.
 
 #pragma once
 
@@ -11,7 +11,7 @@
 
 namespace CVNQTMovie {
 
-// Takes an atom's payload, a few numbers of 32 bits at a time.
+// Generators hand an atom's payload to this function, a few numbers at a time.
 using EmitNumbers = std::function<void(std::initializer_list<uint32_t>)>;
 using GenerateTable = void (*)(const SampleRecorder& recorder, const EmitNumbers& emit);
 

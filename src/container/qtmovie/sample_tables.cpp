@@ -1,5 +1,3 @@
-// Look-ups in the tables of a track.
-
 #include "container/qtmovie/sample_tables.h"
 
 #include "container/qtmovie/atoms.h"
@@ -67,7 +65,7 @@ void SampleTable::forEachSize(uint64_t firstIndex, uint64_t count, Visit visit) 
     while (count != 0) {
         const uint64_t length = std::min<uint64_t>(count, piece.size());
         if (cache->read(position, piece.data(), length * 4) != length * 4) refuse(tableTooSmall);
-        // A hole in a file can hold a billion empty samples.
+        // A sparse file can claim billions of empty samples. Adding them up would take minutes.
         if (length == piece.size() && piece == decltype(piece){}) refuse("unknown sample size, unsupported");
         for (uint64_t i = 0; i < length; ++i) visit(swapBigEndian(piece[i]));
         position += length * 4;
@@ -125,11 +123,11 @@ void RunCursor::enter(int64_t newIndex, const RunPosition& start)
         refuse("Failed reading atom data, corrupt file?");
     for (uint32_t i = 0; i < entries * kind->fieldCount; ++i)
         fields[i / kind->fieldCount][i % kind->fieldCount] = swapBigEndian(raw[i]);
-    // No writer makes an entry of zeros, but a hole in a file can hold billions of them.
+    // No writer makes an entry of zeros, but a sparse file can claim billions of them.
     if (fields[0] == RunFields{}) refuse(kind->notInRange);
 
     const RunExtent extent = kind->measure(fields[0], fields[1]);
-    const RunPosition begin = start; // may be part of the run that is replaced
+    const RunPosition begin = start; // a copy, because start may belong to the run that we replace
     run = {begin, {addUpToLimit(begin.sample, extent.samples), addUpToLimit(begin.time, extent.time)}, fields[0]};
     index = newIndex;
     if (index == int64_t(landmarks.size()) * landmarkDistance) landmarks.push_back(begin);

@@ -11,7 +11,7 @@
 
 namespace CVNQTMovie {
 
-// Entries of 4 or 8 bytes that stand alone: chunk offsets, sample sizes, sync samples. They count from 1.
+// A table of single numbers of 4 or 8 bytes: chunk offsets, sample sizes or sync samples. Entries count from 1.
 class SampleTable {
 public:
     SampleTable() = default;
@@ -24,7 +24,7 @@ public:
     uint32_t count() const { return entryCount; }
     uint64_t entry(uint64_t index) const;
 
-    // Of sample sizes, which are read in larger pieces.
+    // Only for tables of sample sizes. These read many entries at once.
     uint64_t sum(uint64_t firstIndex, uint64_t count) const;
     uint32_t largest() const;
 
@@ -40,7 +40,7 @@ private:
 
 using RunFields = std::array<uint32_t, 3>;
 
-// How many samples and how much time one entry covers. The last entry's successor has all bits set.
+// How many samples and how much time one entry covers.
 struct RunExtent {
     uint64_t samples;
     uint64_t time;
@@ -48,6 +48,7 @@ struct RunExtent {
 
 struct RunKind {
     uint32_t fieldCount;
+    // After the last entry, next has all bits set.
     RunExtent (*measure)(const RunFields& entry, const RunFields& next);
     const char* notInRange; // the reason when a look-up leaves the table
 };
@@ -67,8 +68,8 @@ struct Run {
     RunFields fields{};
 };
 
-// A table whose entries cover samples or time one after another, so that the place of one follows from all before it.
-// They are walked once; later look-ups start from landmarks left on the way.
+// A table in which each entry covers some samples or some time, so where one begins depends on all entries before it.
+// We walk the table once and remember landmarks, from which later look-ups start.
 class RunCursor {
 public:
     RunCursor() = default;
@@ -80,7 +81,7 @@ public:
     uint32_t count() const { return entryCount; }
     explicit operator bool() const { return cache != nullptr; }
 
-    // The reference holds until the next look-up.
+    // The reference is valid until the next look-up.
     const Run& findSample(uint64_t sample) { return find(sample, &RunPosition::sample); }
     const Run& findTime(uint64_t time) { return find(time, &RunPosition::time); }
     uint64_t totalTime();
@@ -92,7 +93,7 @@ private:
     QTMovieReaderBuffer* cache = nullptr;
     uint64_t offset = 0;
     uint32_t entryCount = 0;
-    const RunKind* kind = &timeToSampleRuns; // a table that is missing is an empty one
+    const RunKind* kind = &timeToSampleRuns; // a missing table counts as an empty one
 
     int64_t index = -1;
     Run run;

@@ -6,7 +6,7 @@
 
 namespace CVNQTMovie {
 
-// What is added before the division decides how the time is rounded.
+// The number that is added before the division decides how the time is rounded.
 constexpr uint64_t rescale(uint64_t time, uint32_t from, uint32_t to, uint32_t added)
 {
     return time / from * to + (time % from * to + added) / from;

@@ -1,4 +1,4 @@
-// The atoms of a "trak": most are final when the track is added, a few are completed at the end.
+// Writes the atoms of a "trak". Most are final when the track is added; finish() completes the others.
 
 #include "container/qtmovie/writer_track.h"
 
@@ -135,7 +135,7 @@ WriterTrack::WriterTrack(HeaderBuilder& builder, HeaderAllocator& allocator, con
     mediaHeader = &builder.addAtom(
         *media, code("mdhd"), joinBytes(uint32_t(0), created, created, mediaTimeScale, uint32_t(0), uint32_t(0)));
     builder.addAtom(*media, code("hdlr"), handlerPayload(code("mhlr"), mediaHandlers[size_t(type)]));
-    const Bytes reference = makeAtom(settings.dataReference, uint32_t(1)); // in this file
+    const Bytes reference = makeAtom(settings.dataReference, uint32_t(1)); // the data is in this file
     AtomNode& information = builder.addAtom(*media, code("minf"),
         joinBytes(mediaInformationHeader(type), makeAtom(code("hdlr"), handlerPayload(code("dhlr"), dataHandler)),
             makeAtom(code("dinf"), makeAtom(code("dref"), uint32_t(0), uint32_t(1), reference))));

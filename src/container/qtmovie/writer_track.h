@@ -15,7 +15,7 @@ namespace CVNQTMovie {
 class TrackDelegate {
 public:
     virtual ~TrackDelegate() = default;
-    // The buffers given with this user data are in the file, or writing them failed: they may be used again.
+    // The buffers that came with this user data may be used again: they are in the file, or writing them failed.
     virtual void sampleWritten(uint64_t userData, uint32_t trackId) = 0;
 };
 
@@ -29,7 +29,7 @@ public:
         uint32_t movieTimeScale;
         uint32_t dataReference; // "alis" or "url "
         uint64_t maximumChunkBytes;
-        const AtomNode* nextAtom; // stands after the track's, if not null
+        const AtomNode* nextAtom; // the track goes before this atom; null: behind all others
     };
 
     WriterTrack(HeaderBuilder& builder, HeaderAllocator& allocator, const SampleDescription& description,
@@ -38,7 +38,7 @@ public:
     void addReference(uint32_t referenceType, uint32_t trackId);
 
     uint32_t duration() const; // in the movie's time scale
-    // Completes the atoms. The last sample of a video or timecode track is made to last until the end of the picture.
+    // Completes the atoms. Makes the last sample of a video or timecode track last until pictureEnd.
     void finish(uint32_t pictureEnd, uint32_t movieDuration);
 
     const TrackType type;
@@ -46,7 +46,7 @@ public:
     SampleRecorder recorder;
 
 private:
-    // What of the media is shown, and the time before it.
+    // Which part of the media is shown, and how long nothing is shown before it.
     struct Edit {
         uint32_t start; // in the movie's time scale
         uint64_t mediaStart;

@@ -1,5 +1,5 @@
-// Damaged movies: about a hundred files that are wrong in one place, each with what is still to be had from it, and a
-// great many that are wrong at random.
+// Each row of the table below breaks a movie in one place and says how much of it can still be read. The last test
+// breaks movies at random: they must not crash the reader.
 
 #include "clip_maker.h"
 #include "container/qtmovie/byte_order.h"
@@ -83,14 +83,14 @@ constexpr const char* cutShort = "Failed reading atom header, corrupt file?";
 constexpr const char* incomplete = "Incomplete atom, corrupt file?";
 constexpr const char* twoHeaders = "Only support one mvhd atom, corrupt file?";
 
-constexpr uint32_t cutHere = 0xC07C07; // in place of a value: the file ends
+constexpr uint32_t cutHere = 0xC07C07; // as a value: the file is cut off here
 
-// A value of 32 bits that is written over a place in an atom. Sample tables go by their track's name.
+// Writes a value of 32 bits over a place in an atom. The name of a sample table begins with its track.
 struct Damage {
     std::string atom;
     size_t offset; // from the atom's first byte
     uint32_t value;
-    std::string outcome; // as examine() tells it
+    std::string outcome; // as examine() returns it
     std::string reason = "";
 };
 
@@ -243,7 +243,7 @@ std::string wholePath(const std::string& atom)
 
 class DamagedMovieTest : public testing::Test {
 protected:
-    // Small, and with every kind of table.
+    // A small movie with every kind of table.
     static zelk::test::ClipSettings settings()
     {
         return {.frames = 7,
@@ -280,7 +280,7 @@ TEST_F(DamagedMovieTest, GivesWhatIsStillSound)
     }
 }
 
-// A file of a few bytes on the disk can hold gigabytes of zeros, which no look-up may walk through.
+// A sparse file can contain gigabytes of zeros. Look-ups must refuse them, or they would take minutes.
 TEST_F(DamagedMovieTest, TablesInHolesAreRefusedAtOnce)
 {
     zelk::test::writeFile(path, {});
@@ -304,7 +304,7 @@ TEST_F(DamagedMovieTest, RandomDamageIsSurvived)
         try {
             examine(path);
         } catch (const std::exception&) {
-            // Any refusal will do.
+            // The file is damaged.
         }
     });
 }

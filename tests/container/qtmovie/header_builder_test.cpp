@@ -1,5 +1,3 @@
-// The movie header while it grows, and how it reaches the file.
-
 #include "clip_maker.h"
 #include "container/qtmovie/byte_order.h"
 #include "container/qtmovie/header_builder.h"
@@ -11,7 +9,7 @@
 namespace CVNQTMovie {
 namespace {
 
-// Grants exactly what is asked for and notes it.
+// Gives exactly as much memory as is asked for, and remembers the sizes.
 struct ExactAllocator : HeaderAllocator {
     std::vector<uint64_t> sizes;
     void* allocate(uint64_t minimumSize, uint64_t requestedSize, uint64_t& grantedSize) override

@@ -1,4 +1,4 @@
-// Movies of many shapes, none of them made by the writer.
+// None of these movies is made by the writer, so a mistake that reader and writer share is found.
 
 #include "clip_maker.h"
 #include "container/qtmovie/byte_order.h"
@@ -24,7 +24,7 @@ protected:
         reader.emplace().open(path.c_str());
     }
 
-    // Opens the clip again after something in it was changed.
+    // Changes the clip and opens it again.
     template <class Change>
     void reopen(Change change)
     {
@@ -34,7 +34,7 @@ protected:
         reader.emplace().open(path.c_str());
     }
 
-    // Which frame a video sample holds.
+    // Returns the number of the frame in a video sample.
     uint32_t frameNumber(const SampleRun& run)
     {
         uint32_t number = 0;
@@ -178,7 +178,7 @@ TEST_F(QTMovieReaderTest, MetadataItemsFindTheirKeys)
               zelk::test::textItem("third", "333")},
         .withoutMetadata = others});
     using Items = std::vector<std::pair<std::string, uint64_t>>;
-    const auto items = [&] { // names, cut to the buffer, and the length that they would take
+    const auto items = [&] { // names, cut to the buffer, and the size of the whole name
         Items found;
         char name[6];
         for (MovieMetadataIterator item = reader->movieMetadata(); !item.atEnd(); item.next()) {
@@ -189,7 +189,7 @@ TEST_F(QTMovieReaderTest, MetadataItemsFindTheirKeys)
     };
     EXPECT_EQ(items(), (Items{{"first", 6}, {"secon", 7}, {"third", 6}}));
 
-    // The key index stands behind an item's size; the items take 25, 26 and 27 bytes.
+    // An item's key index follows its size. The items have 25, 26 and 27 bytes.
     const size_t first = findAtom(zelk::test::readFile(path), "moov/meta/ilst") + 8 + 4;
     reopen([&](Bytes& file) { put32(file, first, 3), put32(file, first + 25 + 26, 1); });
     EXPECT_EQ(items(), (Items{{"third", 6}, {"secon", 7}, {"first", 6}}));

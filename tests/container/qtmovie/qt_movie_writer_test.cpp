@@ -1,4 +1,4 @@
-// Movies as the writer makes them: read back, looked at byte by byte, and shown to another program.
+// The tests read the writer's movies back, look at their bytes, and let another program read them.
 
 #include "clip_maker.h"
 #include "container/qtmovie/byte_order.h"
@@ -131,7 +131,7 @@ TEST_F(QTMovieWriterTest, EveryTrackReadsBackAsItWasWritten)
     EXPECT_TRUE(audio.littleEndian);
     EXPECT_EQ(audio.bitsPerSample, 24u);
 
-    // The timecode lasts as long as the longest track, the motion; the picture does not.
+    // The timecode lasts as long as the longest track, which is the motion data. The picture does not.
     EXPECT_EQ(reader.tracks()[0].duration, frameCount);
     EXPECT_EQ(reader.tracks()[2].duration, 48u);
     const auto& timecode = std::get<TimecodeDescription>(reader.tracks()[2].description->media);
@@ -223,7 +223,7 @@ TEST_F(QTMovieWriterTest, DroppedFramesLengthenTheSampleBefore)
         uint64_t time;
         uint32_t duration;
     };
-    // Nothing before the first sample; the last one lasts as long as the sound.
+    // Nothing is shown before the first sample. The last one lasts as long as the sound.
     const Shown expected[] = {{unsetField, 2002, 0}, {unsetField, 2002, 0}, {1, 2002, 1001}, {2, 3003, 3003},
         {2, 3003, 3003}, {2, 3003, 3003}, {3, 6006, 1001}, {4, 7007, 3003}, {4, 7007, 3003}, {4, 7007, 3003},
         {unsetField, 10010, 0}};
@@ -260,7 +260,7 @@ TEST_F(QTMovieWriterTest, SamplesShareChunksUpToTheLimit)
 
 TEST_F(QTMovieWriterTest, ReorderedFramesAreFoundByTheTimeTheyAreShown)
 {
-    // Decoded as I P B B, shown as I B B P, in groups of four.
+    // Each group of four frames is decoded as I P B B and shown as I B B P.
     constexpr int64_t shownAt[] = {0, 3, 1, 2, 4, 7, 5, 6, 8, 11, 9, 10};
     const Bytes sample(32);
     QTMovieWriter writer(allocator, 0, 0, 0);
@@ -444,7 +444,7 @@ TEST_F(QTMovieWriterTest, ATrackThatFindsNoMemoryDiscardsTheFile)
 
 TEST_F(QTMovieWriterTest, FilesBeyondFourGigabytes)
 {
-    // Memory that can't be read: writing it fails, but later samples go where they would have gone.
+    // Writing this memory fails, because it can't be read. Later samples must still go behind the room for it.
     constexpr uint64_t holeSize = 600 << 20;
     void* unreadable = mmap(nullptr, holeSize, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
     ASSERT_NE(unreadable, MAP_FAILED);
@@ -457,7 +457,7 @@ TEST_F(QTMovieWriterTest, FilesBeyondFourGigabytes)
         EXPECT_THROW(
             for (int i = 0; i < 8; ++i) writer.addSample(track, unreadable, holeSize, i, 1, 0, 0), std::system_error);
         for (const uint32_t id : {track, trackBehind}) writer.addSample(id, last.data(), last.size(), 8, 1, 0, 0);
-    } // finishes without being asked
+    } // the destructor finishes the file
     munmap(unreadable, holeSize);
 
     QTMovieReader reader;

@@ -1,5 +1,3 @@
-// The cache of a movie file's blocks.
-
 #include "clip_maker.h"
 #include "container/qtmovie/read_buffer.h"
 #include "platform/file.h"
