@@ -535,7 +535,7 @@ struct IZelkClip : IUnknown {
     virtual HRESULT GetMetadata(CFStringRef key, VARIANT* value) = 0;
     // Changes a value, which must have the type of its key; null brings back the recorded one. The change stays in
     // memory until SaveSidecarFile. S_FALSE: as for SetClipAttribute. E_INVALIDARG: the key can't be changed, or the
-    // type or value is wrong. E_FAIL: the value is refused.
+    // type or value is wrong. Some wrong values give E_FAIL.
     virtual HRESULT SetMetadata(CFStringRef key, const VARIANT* value) = 0;
     // The name by which IZelkConstants and IZelkToneCurve know the camera.
     virtual HRESULT GetCameraType(CFStringRef*) = 0;
@@ -781,9 +781,10 @@ protected:
     ~IZelkResourceManager() = default;
 };
 
-// The caller implements this interface. Its calls must not throw. They come from threads of the codec: reads, pictures,
-// exports and preparations each have their own. The library holds no lock meanwhile, so a callback may call anything
-// but WaitForJobs. Objects and texts are lent for the length of the call; call AddRef to keep an object.
+// The caller implements this interface. Its operations must not throw. Reads, pictures, exports and preparations are
+// reported from a thread of the codec each, sidecar files from the thread that read or wrote them. The library holds no
+// lock meanwhile, so a callback may call anything but WaitForJobs. Objects and texts are lent for the length of the
+// call; call AddRef to keep an object.
 struct IZelkCallback : IUnknown {
     // A read has ended. `frame` is null unless the result is S_OK. E_UNEXPECTED: the frame was dropped from the
     // recording. E_OUTOFMEMORY: there is no room for it.
@@ -797,10 +798,9 @@ struct IZelkCallback : IUnknown {
     virtual void TrimProgress(IZelkJob* job, float progress) = 0;
     // An export has ended. S_OK: the new clip is complete on the disk. Otherwise there is no new clip.
     virtual void TrimComplete(IZelkJob* job, HRESULT result) = 0;
-    // A value in the sidecar file was ignored. This call comes on the thread whose own call read the file. A line of 0
-    // means that the message is about no line in particular.
+    // A value in the sidecar file was ignored. Line 0 means that the message is about no line in particular.
     virtual void SidecarParseWarning(IZelkClip* clip, CFStringRef path, uint64_t line, CFStringRef message) = 0;
-    // The whole sidecar file was refused, or a new one can't be written. Otherwise the same as a warning.
+    // The whole sidecar file was refused, or a new one can't be written.
     virtual void SidecarParseError(IZelkClip* clip, CFStringRef path, uint64_t line, CFStringRef message) = 0;
     // A preparation has ended. `userData` is the pointer that was given to PreparePipeline.
     virtual void PreparePipelineComplete(void* userData, HRESULT result) = 0;
