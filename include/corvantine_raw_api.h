@@ -550,8 +550,8 @@ struct IZelkClip : IUnknown {
     // Writes all sidecar values of this object into the file beside the clip. If a clip is open twice, the last save
     // wins; to keep what the other one saved, call ReloadSidecarFile before you change anything.
     // E_FAIL: the file can't be written, and the old one is as it was. Saving also fails while the old file has not
-    // been read: on a clone that has not looked for it yet, and after a "READ FAILURE" (see SidecarParseError) until
-    // ReloadSidecarFile can read it.
+    // been read: on a clone that has not looked for it yet, and after a "READ FAILURE" or an "ALLOCATION FAILURE" (see
+    // SidecarParseError) until ReloadSidecarFile can read it.
     // Processes take turns: this call waits for an advisory lock (flock) on the clip's folder, if it can be locked.
     virtual HRESULT SaveSidecarFile() = 0;
     // Reads the file again and discards changes that were not saved.
