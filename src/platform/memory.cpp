@@ -2,20 +2,41 @@
 
 #include "platform/memory.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <sys/mman.h>
 #include <unistd.h>
+
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/asan_interface.h>
+#endif
 
 namespace zelk {
 
+// Large blocks take whole huge pages. The system hands out small ones more slowly than a frame is decoded into them.
 void* alignedAlloc(uint64_t size, uint64_t alignment)
 {
+    constexpr uint64_t hugePageSize = 2 << 20;
+    const bool isLarge = size >= hugePageSize;
+    const uint64_t taken = isLarge ? std::max(size, roundUp(size, hugePageSize)) : size; // the sum may wrap
     void* pointer = nullptr;
-    return posix_memalign(&pointer, alignment, size) == 0 ? pointer : nullptr;
+    if (posix_memalign(&pointer, isLarge ? std::max(alignment, hugePageSize) : alignment, taken) != 0) return nullptr;
+    if (isLarge) madvise(pointer, taken, MADV_HUGEPAGE);
+    limitAccess(pointer, size, taken);
+    return pointer;
 }
 
 void alignedFree(void* pointer)
 {
     std::free(pointer);
+}
+
+void limitAccess([[maybe_unused]] void* block, [[maybe_unused]] uint64_t size, [[maybe_unused]] uint64_t taken)
+{
+#ifdef __SANITIZE_ADDRESS__
+    __asan_unpoison_memory_region(block, size);
+    __asan_poison_memory_region(static_cast<char*>(block) + size, taken - size);
+#endif
 }
 
 uint64_t systemPageSize()

@@ -12,6 +12,9 @@ namespace zelk {
 void* alignedAlloc(uint64_t size, uint64_t alignment);
 void alignedFree(void* pointer);
 
+// For the address sanitizer: of all the bytes that a block has taken, only the first `size` may be touched.
+void limitAccess(void* block, uint64_t size, uint64_t taken);
+
 uint64_t systemPageSize();
 
 // To the next multiple of a page, block, sector or alignment.
