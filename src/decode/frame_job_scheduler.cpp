@@ -62,10 +62,10 @@ void FrameJobScheduler::State::dismiss(Job* job)
 {
     const std::lock_guard lock(mutex);
     if (job->params) paramsCache.release(job->params);
-    if (--pendingJobs == 0) { // the next frame uses this job again, so only this one keeps its large buffer
+    idleJobs.emplace_back(job);
+    if (--pendingJobs == 0) {
         for (const auto& idle : idleJobs) idle->freeReconstructionBuffer();
     }
-    idleJobs.emplace_back(job);
     jobDone.notify_all();
 }
 

@@ -13,14 +13,21 @@
 
 namespace zelk {
 
-// Large blocks take whole huge pages. The system hands out small ones more slowly than a frame is decoded into them.
 void* alignedAlloc(uint64_t size, uint64_t alignment)
 {
+    // The system hands out small pages more slowly than a frame is decoded into them.
     constexpr uint64_t hugePageSize = 2 << 20;
-    const bool isLarge = size >= hugePageSize;
-    const uint64_t taken = isLarge ? std::max(size, roundUp(size, hugePageSize)) : size; // the sum may wrap
+    // The C library may keep smaller blocks when they are freed. Bytes that nobody touches take no memory.
+    constexpr uint64_t leastTaken = 33 << 20;
+
+    const bool isLarge = size >= hugePageSize / 2;
+    uint64_t taken = size;
+    if (isLarge) {
+        alignment = std::max(alignment, hugePageSize);
+        taken = std::max({size, roundUp(size, hugePageSize), leastTaken}); // rounding may wrap
+    }
     void* pointer = nullptr;
-    if (posix_memalign(&pointer, isLarge ? std::max(alignment, hugePageSize) : alignment, taken) != 0) return nullptr;
+    if (posix_memalign(&pointer, alignment, taken) != 0) return nullptr;
     if (isLarge) madvise(pointer, taken, MADV_HUGEPAGE);
     limitAccess(pointer, size, taken);
     return pointer;

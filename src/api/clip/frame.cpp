@@ -21,7 +21,7 @@ constexpr REFIID IID_ZelkFrame = iid("CF071A7F-800C-48B4-A7DE-DDA1338E0311");
 } // namespace
 
 ZelkFrame::ZelkFrame(ZelkClip& clip, uint64_t index, const ZelkMetadataPerFrameRecord& record,
-    std::span<uint8_t> buffer, AlignedBuffer<uint8_t> memory)
+    std::span<uint8_t> buffer, std::shared_ptr<uint8_t> memory)
     : clip(&clip), index(index), record(record), memory(std::move(memory)), buffer(buffer)
 {
     std::memcpy(&header, buffer.data(), sizeof header);

@@ -5,8 +5,8 @@
 #include "api/clip/clip.h"
 #include "api/values/object.h"
 #include "decode/decode_state.h"
-#include "platform/memory.h"
 
+#include <memory>
 #include <span>
 
 namespace zelk {
@@ -16,7 +16,7 @@ class ZelkFrame final
 public:
     // The buffer begins with the converted frame header. It is the caller's unless its memory is given too.
     ZelkFrame(ZelkClip& clip, uint64_t index, const ZelkMetadataPerFrameRecord& record, std::span<uint8_t> buffer,
-        AlignedBuffer<uint8_t> memory);
+        std::shared_ptr<uint8_t> memory);
 
     // The frame behind an interface that a caller hands in; null for an object that is not this library's.
     static ZelkFrame* of(IZelkFrame& frame);
@@ -61,7 +61,7 @@ private:
     const Ref<ZelkClip> clip;
     const uint64_t index;
     const ZelkMetadataPerFrameRecord record; // as read
-    const AlignedBuffer<uint8_t> memory;
+    const std::shared_ptr<uint8_t> memory;
     const std::span<uint8_t> buffer;
     ZelkFrameHeader header; // a copy: a caller's buffer for the header alone may lie at any address
     std::atomic<ZelkResolutionScale> resolutionScale = ZelkResolutionScaleFull;

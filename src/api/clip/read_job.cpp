@@ -46,12 +46,12 @@ HRESULT ZelkReadJob::runStep()
 HRESULT ZelkReadJob::readFrame()
 {
     ZelkClip::Session reader(*clip);
-    AlignedBuffer<uint8_t> memory;
+    std::shared_ptr<uint8_t> memory;
     std::span<uint8_t> buffer = callerBuffer;
     if (buffer.empty()) {
         const uint64_t size = frameBufferSize(reader->getFrameSampleInfo(frameIndex, convertedFrameHeader).byteCount);
         if (size > std::numeric_limits<uint32_t>::max()) return E_FAIL;
-        memory = makeAlignedBuffer<uint8_t>(size, systemPageSize());
+        memory = clip->codec().dispatcher().context().makeFrameMemory(uint32_t(size));
         if (!memory) return E_OUTOFMEMORY;
         buffer = {memory.get(), size};
     }

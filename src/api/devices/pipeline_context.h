@@ -52,6 +52,10 @@ public:
     void* allocateScratch(uint32_t size);
     void freeScratch(void* pointer);
 
+    // For a frame that is read: in whole pages, from the library's own manager even where jobs use a caller's. Null
+    // when there is none.
+    std::shared_ptr<uint8_t> makeFrameMemory(uint32_t size);
+
     // Frees what the set owns and empties it, except for the decode state, the bitstream and the two handles.
     void releaseBuffers(JobBufferSet& buffers);
     // The same, and empties the rest.

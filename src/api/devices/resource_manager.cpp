@@ -6,12 +6,16 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 namespace zelk {
 namespace {
 
 constexpr size_t trackedResources = 64;
 constexpr std::chrono::seconds reuseTime{3};
+
+// More is kept only while as much is in use. One frame of 4K after another needs about this much.
+constexpr uint64_t idleBytes = 72'000'000;
 
 constexpr struct {
     ZelkPipeline pipeline;
@@ -95,6 +99,7 @@ void* ZelkResourceManager::takeCached(const Kind& kind, uint32_t size)
     void* resource = nullptr;
     if (found != released.end()) {
         resource = found->resource;
+        if (kind.type == ZelkResourceTypeHost) limitAccess(resource, inWholePages(size), inWholePages(found->size));
         found->moved = now;
         inUse.push_back(*found);
         released.erase(found);
@@ -140,9 +145,11 @@ HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, 
             return entry.resource == resource && entry.kind == Kind{context, commandQueue, type, entry.kind.usage};
         });
         if (found != inUse.end()) {
+            if (type == ZelkResourceTypeHost) limitAccess(resource, 0, inWholePages(found->size));
             found->moved = std::chrono::steady_clock::now();
             released.push_back(*found);
             inUse.erase(found);
+            while (released.size() > 1 && totalSize(released) > std::max(totalSize(inUse), idleBytes)) destroyOldest();
             return S_OK;
         }
         // Released twice, or with other handles than it was made with.
@@ -158,6 +165,12 @@ HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, 
         return E_UNEXPECTED;
     }
     return S_OK;
+}
+
+uint64_t ZelkResourceManager::totalSize(const std::vector<ResourceCacheEntry>& entries)
+{
+    return std::accumulate(entries.begin(), entries.end(), uint64_t{0},
+        [](uint64_t sum, const ResourceCacheEntry& entry) { return sum + entry.size; });
 }
 
 HRESULT ZelkResourceManager::CopyResource(void* context, void* commandQueue, void* source, ZelkResourceType sourceType,

@@ -53,6 +53,7 @@ private:
     void trackInUse(const ResourceCacheEntry& entry);
     bool evictOldest();
     void destroyOldest(); // under the mutex
+    static uint64_t totalSize(const std::vector<ResourceCacheEntry>& entries);
     bool accepts(ZelkResourceType type) const { return type == ZelkResourceTypeHost || type == pipelineType; }
 
     const ZelkResourceType pipelineType;

@@ -10,6 +10,10 @@
 #include <thread>
 #include <vector>
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/asan_interface.h>
+#endif
+
 namespace zelk {
 namespace {
 
@@ -47,6 +51,22 @@ TEST_F(ResourceManager, ReusesTheSameSizeFirstAndUpToATenthMore)
     EXPECT_NE(fresh, tooLarge);
     for (void* resource : {larger, exact, fresh}) release(resource);
 }
+
+#ifdef __SANITIZE_ADDRESS__
+// A read behind the end, or after the release, must not pass because the memory is still there.
+TEST_F(ResourceManager, LetsTheSanitizerSeeWhoMayTouchWhat)
+{
+    const auto page = uint32_t(systemPageSize());
+    auto* const block = static_cast<char*>(create(11 * page));
+    EXPECT_FALSE(__asan_address_is_poisoned(block + 10 * page));
+    release(block);
+    EXPECT_TRUE(__asan_address_is_poisoned(block));
+    EXPECT_EQ(create(10 * page), block);
+    EXPECT_FALSE(__asan_address_is_poisoned(block + 10 * page - 1));
+    EXPECT_TRUE(__asan_address_is_poisoned(block + 10 * page));
+    release(block);
+}
+#endif
 
 TEST_F(ResourceManager, KeepsContextsApart)
 {
@@ -257,6 +277,18 @@ TEST_F(DeviceResources, AreKeptForThreeSeconds)
     for (void* resource : {inUse, large}) EXPECT_EQ(releaseOnDevice(resource), S_OK);
     manager->flush();
     EXPECT_TRUE(services.resources.empty());
+}
+
+TEST_F(DeviceResources, AreFewWhenNoneIsInUse)
+{
+    std::vector<void*> resources;
+    for (int i = 0; i < 4; ++i) resources.push_back(createOnDevice(40'000'000));
+    std::vector<size_t> left;
+    for (void* resource : resources) {
+        EXPECT_EQ(releaseOnDevice(resource), S_OK);
+        left.push_back(services.resources.size());
+    }
+    EXPECT_EQ(left, (std::vector<size_t>{4, 4, 2, 1}));
 }
 
 TEST_F(DeviceResources, BeyondTheTrackedOnesAreFreedAtOnce)
