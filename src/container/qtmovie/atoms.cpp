@@ -67,4 +67,11 @@ void AtomCursor::readPayload(void* destination, uint64_t byteCount, uint64_t pos
     readAtomPayload(*cache, atom.payload + position, atom.end, destination, byteCount);
 }
 
+uint32_t AtomCursor::readNumber(uint64_t position) const
+{
+    uint32_t number;
+    readPayload(&number, sizeof number, position);
+    return swapBigEndian(number);
+}
+
 } // namespace CVNQTMovie

@@ -39,6 +39,7 @@ public:
     AtomCursor firstChild() const { return {*cache, atom.payload, payloadSize()}; }
 
     void readPayload(void* destination, uint64_t byteCount, uint64_t position = 0) const;
+    uint32_t readNumber(uint64_t position) const; // in the payload
 
 private:
     void enter(uint64_t offset);

@@ -196,10 +196,8 @@ void QTMovieReader::parseMetadata(AtomCursor atom)
     };
     for (; atom; atom.next()) {
         if (atom.type() == code("keys")) {
-            uint32_t header[2];
-            atom.readPayload(header, sizeof header);
-            metadata.keyCount = metadata.stepsLeft = swapBigEndian(header[1]);
-            metadata.nextKey = atom.payloadOffset() + sizeof header;
+            metadata.keyCount = metadata.stepsLeft = atom.readNumber(4);
+            metadata.nextKey = atom.payloadOffset() + 8;
             metadata.keysEnd = endInFile(atom);
         } else if (atom.type() == code("ilst")) {
             metadata.nextItem = atom.payloadOffset();

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <bit>
-#include <span>
 
 namespace CVNQTMovie {
 namespace {
@@ -26,18 +25,13 @@ struct Rule {
     void (*parse)(const AtomCursor& atom, UnfinishedTrack& unfinished);
 };
 
-void parseChildren(const AtomCursor& parent, std::span<const Rule> rules, UnfinishedTrack& unfinished)
+template <const auto& rules>
+void parseLevel(const AtomCursor& parent, UnfinishedTrack& unfinished)
 {
     for (AtomCursor atom = parent.firstChild(); atom; atom.next()) {
         const auto rule = std::ranges::find(rules, atom.type(), &Rule::type);
-        if (rule != rules.end()) rule->parse(atom, unfinished);
+        if (rule != std::end(rules)) rule->parse(atom, unfinished);
     }
-}
-
-template <const auto& rules>
-void parseLevel(const AtomCursor& atom, UnfinishedTrack& unfinished)
-{
-    parseChildren(atom, rules, unfinished);
 }
 
 // A table begins with its version, flags and entry count.
@@ -45,9 +39,7 @@ constexpr uint64_t tableHeaderSize = 8;
 
 uint32_t readEntryCount(const AtomCursor& atom, uint64_t entrySize)
 {
-    uint32_t header[2];
-    atom.readPayload(header, tableHeaderSize);
-    const uint32_t count = swapBigEndian(header[1]);
+    const uint32_t count = atom.readNumber(4);
     if (count > (atom.payloadSize() - tableHeaderSize) / entrySize) refuse("Incomplete atom, corrupt file?");
     return count;
 }
@@ -70,10 +62,8 @@ void parseSampleSizes(const AtomCursor& atom, UnfinishedTrack& unfinished)
 {
     constexpr uint64_t headerSize = 12;
     ReaderTrack& track = unfinished.track;
-    uint32_t header[3];
-    atom.readPayload(header, headerSize);
-    track.fixedSampleSize = swapBigEndian(header[1]);
-    track.sampleCount = swapBigEndian(header[2]);
+    track.fixedSampleSize = atom.readNumber(4);
+    track.sampleCount = atom.readNumber(8);
     if (track.fixedSampleSize != 0) return;
     if (track.sampleCount != unsetField && track.sampleCount > (atom.payloadSize() - headerSize) / 4)
         refuse("Incomplete atom, corrupt file?");
@@ -83,9 +73,7 @@ void parseSampleSizes(const AtomCursor& atom, UnfinishedTrack& unfinished)
 // Remembers where the entry's extension atoms are: they reach from this position in the entry to its end.
 void setExtensions(const AtomCursor& atom, uint64_t position, ReaderTrack& track)
 {
-    uint32_t entrySize;
-    atom.readPayload(&entrySize, 4, tableHeaderSize);
-    entrySize = swapBigEndian(entrySize);
+    const uint32_t entrySize = atom.readNumber(tableHeaderSize);
     track.extensionOffset = atom.payloadOffset() + tableHeaderSize + position;
     const bool fits = entrySize >= position && entrySize <= atom.payloadSize() - tableHeaderSize;
     track.extensionSize = fits ? entrySize - position : 0;
@@ -199,31 +187,24 @@ std::string readText(const AtomCursor& atom, uint64_t position, const char* tooL
     refuse((std::string(reason) + " (" + std::to_string(number) + ")").c_str());
 }
 
-uint32_t readNumber(const AtomCursor& atom, uint64_t position)
-{
-    uint32_t number;
-    atom.readPayload(&number, 4, position);
-    return swapBigEndian(number);
-}
-
 MetadataKeyDescriptor parseMetadataKey(const AtomCursor& keyAtom)
 {
     MetadataKeyDescriptor key;
     key.localKeyId = keyAtom.type();
     for (AtomCursor atom = keyAtom.firstChild(); atom; atom.next()) {
         if (atom.type() == code("keyd")) {
-            key.keyNamespace = readNumber(atom, 0);
+            key.keyNamespace = atom.readNumber(0);
             if (key.keyNamespace != code("fiel") && key.keyNamespace != code("mdat"))
                 refuseNumber("Unsupported timed metadata key namespace", key.keyNamespace);
             key.keyValue = readText(atom, 4, "Maximum key value array size exceeded - the file may be corrupt");
         } else if (atom.type() == code("dtyp")) {
-            key.datatypeNamespace = readNumber(atom, 0);
+            key.datatypeNamespace = atom.readNumber(0);
             if (key.datatypeNamespace > 1)
                 refuseNumber("Unsupported timed metadata datatype namespace", key.datatypeNamespace);
             if (key.datatypeNamespace == 1) {
                 key.datatype = readText(atom, 4, "Maximum datatype array size exceeded - the file may be corrupt");
             } else {
-                key.wellKnownType = readNumber(atom, 4);
+                key.wellKnownType = atom.readNumber(4);
                 if (!std::ranges::binary_search(acceptedWellKnownTypes, key.wellKnownType))
                     refuseNumber("Unsupported timed metadata well-known type", key.wellKnownType);
             }
@@ -260,9 +241,7 @@ constexpr decltype(Rule::parse) descriptionParsers[] = {
 
 void parseDescription(const AtomCursor& atom, UnfinishedTrack& unfinished)
 {
-    uint32_t header[2];
-    atom.readPayload(header, tableHeaderSize);
-    if (swapBigEndian(header[1]) != 1) refuse("Only support 1 sample entry, file unsupported");
+    if (atom.readNumber(4) != 1) refuse("Only support 1 sample entry, file unsupported");
     const auto type = size_t(unfinished.track.type);
     if (type < std::size(descriptionParsers)) descriptionParsers[type](atom, unfinished);
 }
@@ -334,7 +313,7 @@ constexpr Rule trackRules[] = {
 std::optional<ReaderTrack> parseTrack(const AtomCursor& trak)
 {
     UnfinishedTrack unfinished;
-    parseChildren(trak, trackRules, unfinished);
+    parseLevel<trackRules>(trak, unfinished);
 
     ReaderTrack& track = unfinished.track;
     if (track.type == TrackType::Unknown || !track.chunkOffsets || !track.timeToSample) return std::nullopt;
