@@ -13,15 +13,9 @@ namespace zelk {
 namespace {
 
 using CVNQTMovie::loadBigEndian;
-using CVNQTMovie::storeBigEndian;
+using CVNQTMovie::storeAtomHeader;
 
 constexpr size_t headerSize = 8; // the atom and each item begin with their size and type
-
-void storeHeader(uint8_t* header, size_t size, uint32_t type)
-{
-    storeBigEndian(header, uint32_t(size));
-    storeBigEndian(header + 4, type);
-}
 
 } // namespace
 
@@ -29,16 +23,16 @@ void encodeFrameMetadata(std::span<uint8_t, maxFrameMetadataSize> atom, const Ze
 {
     const auto* values = reinterpret_cast<const char*>(&record);
     std::ranges::fill(atom, uint8_t(0));
-    storeHeader(atom.data(), atom.size(), code("cvnf"));
+    storeAtomHeader(atom.data(), atom.size(), code("cvnf"));
     size_t position = headerSize;
     for (const auto& key : frameMetadataKeyInfo()) {
-        storeHeader(&atom[position], headerSize + key.size, key.tag);
+        storeAtomHeader(&atom[position], headerSize + key.size, key.tag);
         auto* payload = reinterpret_cast<char*>(&atom[position + headerSize]);
         std::memcpy(payload, values + key.recordOffset, key.size);
         swapMetadataValue(key.valueType, {payload, key.size});
         position += headerSize + key.size;
     }
-    storeHeader(&atom[position], atom.size() - position, code("skip"));
+    storeAtomHeader(&atom[position], atom.size() - position, code("skip"));
 }
 
 size_t frameMetadataSize(std::span<const uint8_t> sampleHead, uint64_t sampleSize)

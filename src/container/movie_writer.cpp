@@ -122,8 +122,7 @@ void ZelkMovieWriter::writeMotionDataSamples(ZelkMotionDataKind kind, std::span<
     packet.bytes.resize(count * sampleSize);
     uint8_t* sample = packet.bytes.data();
     for (uint32_t i = 0; i < count; ++i, sample += sampleSize) {
-        storeBigEndian(sample, uint32_t(sampleSize));
-        storeBigEndian(sample + 4, motionDataDescriptors()[size_t(kind)].localKeyId);
+        CVNQTMovie::storeAtomHeader(sample, sampleSize, motionDataDescriptors()[size_t(kind)].localKeyId);
         std::memcpy(sample + motionSampleHeaderSize, &samples[i * track.floatsPerSample], floatBytes);
     }
     queue(std::move(packet), [&](const std::vector<uint8_t>& bytes, uint64_t number) {

@@ -39,6 +39,12 @@ void storeBigEndian(void* bytes, Integer value)
     std::memcpy(bytes, &value, sizeof value);
 }
 
+inline void storeAtomHeader(uint8_t* header, uint64_t atomSize, uint32_t type)
+{
+    storeBigEndian(header, uint32_t(atomSize));
+    storeBigEndian(header + 4, type);
+}
+
 using Bytes = std::vector<uint8_t>;
 
 inline void append(Bytes& bytes, const Bytes& more)

@@ -80,8 +80,7 @@ HeaderBuilder::HeaderBuilder(HeaderAllocator& allocator, uint64_t firstBufferSiz
     AtomNode& root = nodes.emplace_back();
     root.type = code("moov");
     root.ownSize = root.totalSize = used = atomHeaderSize;
-    storeBigEndian(buffer, uint32_t(atomHeaderSize));
-    storeBigEndian(buffer + 4, root.type);
+    storeAtomHeader(buffer, atomHeaderSize, root.type);
 }
 
 AtomNode& HeaderBuilder::addAtom(
@@ -172,6 +171,11 @@ void HeaderBuilder::writeAtomData(AtomNode& node, std::span<const uint8_t> bytes
     std::ranges::copy(bytes, buffer + node.offset + atomHeaderSize + payloadOffset);
 }
 
+void HeaderBuilder::writeNumber(AtomNode& node, uint64_t number, uint64_t payloadOffset)
+{
+    writeAtomData(node, joinBytes(uint32_t(number)), payloadOffset);
+}
+
 uint64_t HeaderBuilder::updateGeneratedSizes()
 {
     for (AtomNode* node : generated) {
@@ -192,8 +196,7 @@ void HeaderBuilder::serialise(zelk::File& file, uint64_t position, uint64_t sect
             continue;
         }
         uint8_t header[atomHeaderSize];
-        storeBigEndian(header, uint32_t(node->totalSize));
-        storeBigEndian(header + 4, node->type);
+        storeAtomHeader(header, node->totalSize, node->type);
         serialiser.commit(header, sizeof header);
         node->generator->writePayload(serialiser);
     }

@@ -84,6 +84,7 @@ public:
     void appendAtomData(AtomNode& node, std::span<const uint8_t> bytes);
     std::span<const uint8_t> readAtomData(const AtomNode& node) const; // valid until the header changes
     void writeAtomData(AtomNode& node, std::span<const uint8_t> bytes, uint64_t payloadOffset);
+    void writeNumber(AtomNode& node, uint64_t number, uint64_t payloadOffset); // as 32 bits
 
     uint64_t updateGeneratedSizes(); // returns the size of the whole header
     void serialise(zelk::File& file, uint64_t position, uint64_t sectorSize);

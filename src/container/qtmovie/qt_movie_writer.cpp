@@ -129,7 +129,7 @@ try {
         if (other->type == TrackType::Video && closedCaptionTrack != noTrack && (isNew || closedCaptionTrack == id))
             other->addReference(captionReference, closedCaptionTrack);
     }
-    builder.writeAtomData(*movieHeader, joinBytes(id + 1), 96);
+    builder.writeNumber(*movieHeader, id + 1, 96);
     return id;
 } catch (...) {
     discard(); // the header has kept atoms of the track that failed
@@ -249,7 +249,7 @@ void QTMovieWriter::setMovieMetadata(std::string_view key, WellKnownDataType typ
 
     const uint32_t index = loadBigEndian<uint32_t>(&builder.readAtomData(*metadataKeys)[4]) + 1;
     builder.appendAtomData(*metadataKeys, makeAtom(code("mdta"), key));
-    builder.writeAtomData(*metadataKeys, joinBytes(index), 4);
+    builder.writeNumber(*metadataKeys, index, 4);
     const Bytes data = makeAtom(code("data"), uint32_t(type), uint32_t(0), Bytes(value.begin(), value.end()));
     builder.appendAtomData(*metadataItems, makeAtom(index, data));
 }
@@ -281,8 +281,8 @@ void QTMovieWriter::replaceMetadataValue(uint32_t keyIndex, std::span<const uint
     builder.resizeAtom(
         *metadataItems, valueOffset + std::min(oldSize, value.size()), int64_t(value.size()) - int64_t(oldSize));
     builder.writeAtomData(*metadataItems, value, valueOffset);
-    builder.writeAtomData(*metadataItems, joinBytes(uint32_t(itemHeader + dataHeader + value.size())), offset);
-    builder.writeAtomData(*metadataItems, joinBytes(uint32_t(dataHeader + value.size())), offset + itemHeader);
+    builder.writeNumber(*metadataItems, itemHeader + dataHeader + value.size(), offset);
+    builder.writeNumber(*metadataItems, dataHeader + value.size(), offset + itemHeader);
 }
 
 void QTMovieWriter::finish()
@@ -316,7 +316,7 @@ void QTMovieWriter::finishTracks()
     }
     for (const auto& track : tracks)
         track->finish(track->type == TrackType::Timecode ? movieDuration : longestPicture, movieDuration);
-    builder.writeAtomData(*movieHeader, joinBytes(movieDuration), 16);
+    builder.writeNumber(*movieHeader, movieDuration, 16);
 }
 
 void QTMovieWriter::writeFileStart(uint64_t headerPosition)

@@ -204,9 +204,9 @@ void WriterTrack::finish(uint32_t pictureEnd, uint32_t movieDuration)
     }
     recorder.finish(extraDuration);
 
-    writeNumber(*trackHeader, 20, std::min(duration(), movieDuration));
-    writeNumber(*mediaHeader, 16, recorder.mediaDuration());
-    if (rollGroups) writeNumber(*rollGroups, 12, recorder.sampleCount());
+    builder.writeNumber(*trackHeader, std::min(duration(), movieDuration), 20);
+    builder.writeNumber(*mediaHeader, recorder.mediaDuration(), 16);
+    if (rollGroups) builder.writeNumber(*rollGroups, recorder.sampleCount(), 12);
     if (recorder.sampleCount() != 0) writeEdits(movieDuration);
     if (compositionShift && recorder.sampleCount() != 0) finishComposition();
 }
@@ -220,7 +220,7 @@ void WriterTrack::writeEdits(uint32_t movieDuration)
     const uint64_t length = rescaleUp(shown.mediaDuration, mediaTimeScale, movieTimeScale);
     builder.appendAtomData(*editList, joinBytes(uint32_t(std::min<uint64_t>(length, movieDuration - shown.start)),
                                           uint32_t(shown.mediaStart), normalRate));
-    writeNumber(*editList, 4, shown.start != 0 ? 2 : 1);
+    builder.writeNumber(*editList, shown.start != 0 ? 2 : 1, 4);
 }
 
 void WriterTrack::finishComposition()
@@ -237,11 +237,6 @@ void WriterTrack::finishComposition()
     builder.writeAtomData(*compositionShift,
         joinBytes(uint32_t(0), first, least, greatest, uint32_t(0), uint32_t(recorder.mediaDuration())), 0);
     if (recorder.hasSyncSamples()) addTable(code("stss"), generateSyncSamples);
-}
-
-void WriterTrack::writeNumber(AtomNode& atom, uint64_t payloadOffset, uint64_t number)
-{
-    builder.writeAtomData(atom, joinBytes(uint32_t(number)), payloadOffset);
 }
 
 } // namespace CVNQTMovie

@@ -58,7 +58,6 @@ private:
     void addTable(uint32_t tableType, GenerateTable generate);
     void writeEdits(uint32_t movieDuration);
     void finishComposition();
-    void writeNumber(AtomNode& atom, uint64_t payloadOffset, uint64_t number);
 
     HeaderBuilder& builder;
     const uint32_t movieTimeScale;
