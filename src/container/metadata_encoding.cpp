@@ -1,7 +1,5 @@
 #include "container/metadata_encoding.h"
 
-#include <algorithm>
-
 namespace zelk {
 namespace {
 
@@ -33,8 +31,7 @@ CVNQTMovie::WellKnownDataType wellKnownTypeOf(ZelkMetadataType type)
 
 void swapMetadataValue(ZelkMetadataType type, std::span<char> value)
 {
-    const size_t step = encodings[size_t(type)].elementSize;
-    for (size_t i = 0; i + step <= value.size(); i += step) std::ranges::reverse(value.subspan(i, step));
+    CVNQTMovie::reverseEach(value, encodings[size_t(type)].elementSize);
 }
 
 } // namespace zelk

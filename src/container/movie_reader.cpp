@@ -37,11 +37,6 @@ bool isBigEndianPcm(const CVNQTMovie::AudioTrackInfo& sound)
     return !sound.littleEndian && std::ranges::find(formats, sound.format) != formats.end();
 }
 
-void reverseEach(std::span<uint8_t> numbers, size_t size)
-{
-    for (size_t i = 0; i + size <= numbers.size(); i += size) std::ranges::reverse(numbers.subspan(i, size));
-}
-
 } // namespace
 
 void ZelkMovieReader::open(const std::string& path, ZelkSidecarErrorDelegate* errorDelegate, bool perFrameTimeline)
@@ -135,15 +130,15 @@ void ZelkMovieReader::examineMotionTrack(uint32_t index)
     for (const auto& key : std::get<CVNQTMovie::TimedMetadataDescription>(description.media).keys) {
         const auto known = std::ranges::find(motionDataDescriptors(), key);
         if (known == motionDataDescriptors().end()) return;
-        auto& track = motionTracks[size_t(known - motionDataDescriptors().begin())];
+        MotionTrack& track = motionTracks[size_t(known - motionDataDescriptors().begin())];
         // Callers size buffers by these numbers, so a damaged track must not claim more than the file can hold.
         const uint64_t fileSize = movie.file().size();
         const uint64_t sampleCount = movie.sampleCount(index);
-        track = {index, 0, uint32_t(std::min(sampleCount, fileSize))};
+        track = {index, movie.trackTimeScale(index), uint32_t(std::min(sampleCount, fileSize))};
         const uint32_t floatsPerSample = readExtension(index, code("flps")).value_or(3);
         const uint64_t sampleSize = motionSampleSize(floatsPerSample);
         if (movie.firstSampleSize(index) == sampleSize && sampleCount <= fileSize / sampleSize)
-            track->floatsPerSample = floatsPerSample;
+            track.floatsPerSample = floatsPerSample;
     }
 }
 
@@ -416,50 +411,31 @@ CVNQTMovie::SampleRun ZelkMovieReader::getAudioSampleInfo(
     if (!clip.audio || firstSample >= clip.audio->sampleCount) return {};
     const auto count = uint32_t(std::min<uint64_t>(maximumCount, clip.audio->sampleCount - firstSample));
     const auto run = parts.front().movie.lookupSamples(clip.audio->index, firstSample, count, buffer);
-    if (swappedSoundSize > 1 && buffer.data()) reverseEach(buffer.first(run.byteCount), swappedSoundSize);
+    if (swappedSoundSize > 1 && buffer.data()) CVNQTMovie::reverseEach(buffer.first(run.byteCount), swappedSoundSize);
     return run;
-}
-
-uint32_t ZelkMovieReader::motionDataFloatsPerSample(ZelkMotionDataKind kind) const
-{
-    const auto& track = motionTracks.at(size_t(kind));
-    return track ? track->floatsPerSample : 0;
-}
-
-uint32_t ZelkMovieReader::motionDataSampleCount(ZelkMotionDataKind kind) const
-{
-    const auto& track = motionTracks.at(size_t(kind));
-    return track ? track->sampleCount : 0;
-}
-
-uint32_t ZelkMovieReader::motionDataTimeScale(ZelkMotionDataKind kind) const
-{
-    const auto& track = motionTracks.at(size_t(kind));
-    return track ? parts.front().movie.trackTimeScale(track->index) : 0;
 }
 
 uint32_t ZelkMovieReader::readMotionDataSamples(
     ZelkMotionDataKind kind, uint32_t firstSample, uint32_t count, std::span<float> sampleDataOut)
 {
-    const auto& track = motionTracks.at(size_t(kind));
-    if (!track || track->floatsPerSample == 0) return 0;
+    const MotionTrack& track = motionTrack(kind);
+    if (track.floatsPerSample == 0) return 0;
     if (!sampleDataOut.data()) refuse("sampleDataOut was nullptr");
-    const uint64_t floatCount = track->floatsPerSample;
-    count = std::min(count, motionDataSampleCount(kind) - std::min(firstSample, motionDataSampleCount(kind)));
+    const uint64_t floatCount = track.floatsPerSample;
+    count = std::min(count, track.sampleCount - std::min(firstSample, track.sampleCount));
     if (count * floatCount > sampleDataOut.size()) return 0;
 
     CVNQTMovie::QTMovieReader& movie = parts.front().movie;
-    const uint64_t sampleSize = motionSampleSize(track->floatsPerSample);
+    const uint64_t sampleSize = motionSampleSize(track.floatsPerSample);
     std::vector<uint8_t> buffer;
     float* out = sampleDataOut.data();
     for (uint32_t done = 0; done < count;) {
         const uint32_t first = firstSample + done + 1;
-        const auto run =
-            movie.getMediaSamples(track->index, first, std::min(count - done, motionDataTimeScale(kind)), {});
+        const auto run = movie.getMediaSamples(track.index, first, std::min(count - done, track.timeScale), {});
         if (run.count == 0) throw std::runtime_error("getMediaSamples() failed to read any motion data samples");
         if (run.byteCount != run.count * sampleSize) return done;
         buffer.resize(run.byteCount + 2 * movie.blockSize());
-        movie.getMediaSamples(track->index, first, run.count, buffer);
+        movie.getMediaSamples(track.index, first, run.count, buffer);
         const uint8_t* sample = buffer.data() + run.headBytes + motionSampleHeaderSize;
         for (uint32_t i = 0; i < run.count; ++i, sample += sampleSize, out += floatCount)
             std::memcpy(out, sample, floatCount * sizeof(float));

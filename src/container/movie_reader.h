@@ -103,9 +103,9 @@ public:
     CVNQTMovie::SampleRun getAudioSampleInfo(uint64_t firstSample, uint32_t maximumCount, std::span<uint8_t> buffer);
 
     // These are 0 when the clip has no such track.
-    uint32_t motionDataFloatsPerSample(ZelkMotionDataKind kind) const;
-    uint32_t motionDataSampleCount(ZelkMotionDataKind kind) const;
-    uint32_t motionDataTimeScale(ZelkMotionDataKind kind) const;
+    uint32_t motionDataFloatsPerSample(ZelkMotionDataKind kind) const { return motionTrack(kind).floatsPerSample; }
+    uint32_t motionDataSampleCount(ZelkMotionDataKind kind) const { return motionTrack(kind).sampleCount; }
+    uint32_t motionDataTimeScale(ZelkMotionDataKind kind) const { return motionTrack(kind).timeScale; }
 
     // Returns how many samples it read, each of motionDataFloatsPerSample. Reads none when they don't all fit.
     uint32_t readMotionDataSamples(
@@ -131,10 +131,12 @@ private:
     };
 
     struct MotionTrack {
-        uint32_t index;
-        uint32_t floatsPerSample; // 0: the samples can't be read
-        uint32_t sampleCount;
+        uint32_t index = 0;
+        uint32_t timeScale = 0;
+        uint32_t sampleCount = 0;
+        uint32_t floatsPerSample = 0; // 0: the samples can't be read
     };
+    const MotionTrack& motionTrack(ZelkMotionDataKind kind) const { return motionTracks.at(size_t(kind)); }
 
     void scanTracks();
     void examineTrack(uint32_t index);
@@ -157,7 +159,7 @@ private:
     std::deque<Part> parts; // the clip file first; frames alternate between them
     std::array<MetadataItem, clipMetadataKeyCount> movieMetadata;
     size_t swappedSoundSize = 0; // bytes of each number that has to be turned from big-endian; else 0
-    std::array<std::optional<MotionTrack>, 2> motionTracks;
+    std::array<MotionTrack, 2> motionTracks;
     std::optional<ZelkSidecarFile> sidecarFile;
     std::vector<uint8_t> sampleHead; // for reads that don't want the whole frame
     uint64_t largestSample = 0;

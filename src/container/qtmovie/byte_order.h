@@ -4,10 +4,12 @@
 
 #include "corvantine_raw_api.h"
 
+#include <algorithm>
 #include <bit>
 #include <concepts>
 #include <cstdint>
 #include <cstring>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -43,6 +45,14 @@ inline void storeAtomHeader(uint8_t* header, uint64_t atomSize, uint32_t type)
 {
     storeBigEndian(header, uint32_t(atomSize));
     storeBigEndian(header + 4, type);
+}
+
+// Converts numbers of a size that is known only at run time.
+template <class Byte>
+void reverseEach(std::span<Byte> numbers, size_t numberSize)
+{
+    for (size_t i = 0; i + numberSize <= numbers.size(); i += numberSize)
+        std::ranges::reverse(numbers.subspan(i, numberSize));
 }
 
 using Bytes = std::vector<uint8_t>;
