@@ -35,10 +35,6 @@ bool validateName(const CameraCalibration&, const MetadataEntry& entry)
     return entry.isNull || std::ranges::find(names, std::string_view(entry.data)) != names.end();
 }
 
-constexpr ZelkMetadataValidator validatePost3dLutMode = validateName<post3dLutModeNames>;
-constexpr ZelkMetadataValidator validateAnamorphic = validateName<anamorphicNames>;
-constexpr ZelkMetadataValidator validateRotation = validateName<rotationNames>;
-
 bool validateViewingGamma(const CameraCalibration&, const MetadataEntry& entry)
 {
     return entry.isNull || isKnownGammaName(hashFnv1a(entry.data));
@@ -117,7 +113,7 @@ constexpr std::array<ZelkMetadataKeyInfo, clipMetadataKeyCount> clipKeys{
     editable(Key::CameraOperator, "camera_operator", String),
     editable(Key::FrameguideAspectRatio, "frameguide_aspect_ratio", String),
     editable(Key::SafeArea, "safe_area", FloatPair),
-    editable(Key::Anamorphic, "anamorphic", String, validateAnamorphic),
+    editable(Key::Anamorphic, "anamorphic", String, validateName<anamorphicNames>),
     editable(Key::AnamorphicEnable, "anamorphic_enable", U16, validateRange<flagLimits>),
     editable(Key::ApertureType, "aperture_type", String),
     editable(Key::ToneCurveContrast, "tone_curve_contrast", Float, validateRange<contrastLimits>),
@@ -129,7 +125,7 @@ constexpr std::array<ZelkMetadataKeyInfo, clipMetadataKeyCount> clipKeys{
     editable(Key::ToneCurveWhiteLevel, "tone_curve_white_level", Float, validateRange<whiteLevelLimits>),
     editable(Key::ToneCurveVideoBlackLevel, "tone_curve_video_black_level", U16, validateRange<flagLimits>),
     editable(Key::HighlightRecovery, "highlight_recovery", U16, validateRange<flagLimits>),
-    editable(Key::Post3DLutMode, "post_3dlut_mode", String, validatePost3dLutMode),
+    editable(Key::Post3DLutMode, "post_3dlut_mode", String, validateName<post3dLutModeNames>),
     recorded(Key::Post3DLutEmbeddedName, "post_3dlut_embedded_name", String),
     recorded(Key::Post3DLutEmbeddedTitle, "post_3dlut_embedded_title", String),
     recorded(Key::Post3DLutEmbeddedCvnGamma, "post_3dlut_embedded_cvn_gamma", String),
@@ -146,7 +142,7 @@ constexpr std::array<ZelkMetadataKeyInfo, clipMetadataKeyCount> clipKeys{
     editable(Key::Location, "location", String),
     internal(Key::FastSensorReadout, "fast_sensor_readout", String),
     editable(Key::GamutCompressionEnable, "gamut_compression_enable", U16, validateRange<flagLimits>),
-    editable(Key::Rotation, "rotation", String, validateRotation),
+    editable(Key::Rotation, "rotation", String, validateName<rotationNames>),
     internal(Key::TimelineId, ".timeline_id", String),
     internal(Key::MulticardTimecode, ".multicard_timecode", U32),
 };
