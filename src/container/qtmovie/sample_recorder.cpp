@@ -5,8 +5,7 @@
 namespace CVNQTMovie {
 namespace {
 
-constexpr uint32_t valueBits = 30;
-constexpr uint64_t largestValue = (uint64_t(1) << valueBits) - 1;
+constexpr uint64_t largestValue = (uint64_t(1) << sampleCodeValueBits) - 1;
 
 uint32_t makeCode(SampleCode kind, uint64_t value)
 {
@@ -73,7 +72,7 @@ void SampleRecorder::addCodes(uint64_t fileOffset, uint64_t size)
 {
     if (!continuesChunk(fileOffset, size)) {
         const uint64_t gap = fileOffset - fileEnd;
-        if (gap > largestValue) sampleCodes.push(makeCode(SampleCode::GapHigh, gap >> valueBits));
+        if (gap > largestValue) sampleCodes.push(makeCode(SampleCode::GapHigh, gap >> sampleCodeValueBits));
         sampleCodes.push(makeCode(SampleCode::Gap, gap));
         chunkBytes = 0;
     }

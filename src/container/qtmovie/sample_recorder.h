@@ -73,6 +73,7 @@ enum class SampleCode : uint32_t {
     Size,    // of a sample or packet
     Gap      // a chunk starts this many bytes after the end of the sample before
 };
+constexpr uint32_t sampleCodeValueBits = 30;
 
 // A track gets all its samples either one by one or in packets of equal ones. Times and durations are in the track's
 // time scale. A sample that can't follow those before it throws std::invalid_argument.
@@ -106,7 +107,11 @@ public:
     int64_t firstDecodeTime() const { return firstTime; }
 
     const BlockList<DurationRun>& durations() const { return durationRuns; }
-    const BlockList<uint32_t>& codes() const { return sampleCodes; }
+    template <class Visit> // kind, value
+    void forEachCode(Visit visit) const
+    {
+        sampleCodes.forEach([&](uint32_t code) { visit(SampleCode(code & 3), code >> 2); });
+    }
     // Each is the composition time minus the decode time, doubled, plus 1 for a sync sample.
     const BlockList<int32_t>& compositions() const { return compositionCodes; }
 

@@ -27,15 +27,14 @@ void forEachChunk(const SampleRecorder& recorder, Visit visit)
         if (samples != 0) visit(start, samples);
         samples = 0;
     };
-    recorder.codes().forEach([&](uint32_t code) {
-        const uint64_t value = code >> 2;
-        switch (SampleCode(code & 3)) {
+    recorder.forEachCode([&](SampleCode kind, uint64_t value) {
+        switch (kind) {
         case SampleCode::GapHigh:
             gapHigh = value;
             break;
         case SampleCode::Gap:
             endChunk();
-            position += gapHigh << 30 | value;
+            position += gapHigh << sampleCodeValueBits | value;
             start = position;
             gapHigh = 0;
             break;
@@ -46,14 +45,6 @@ void forEachChunk(const SampleRecorder& recorder, Visit visit)
         }
     });
     endChunk();
-}
-
-template <class Visit>
-void forEachSize(const SampleRecorder& recorder, Visit visit)
-{
-    recorder.codes().forEach([&](uint32_t code) {
-        if (SampleCode(code & 3) == SampleCode::Size) visit(code >> 2);
-    });
 }
 
 } // namespace
@@ -82,7 +73,10 @@ void generateSampleToChunk(const SampleRecorder& recorder, const EmitNumbers& em
 void generateSampleSizes(const SampleRecorder& recorder, const EmitNumbers& emit)
 {
     emit({0, recorder.commonSampleSize(), recorder.sampleCount()});
-    if (recorder.commonSampleSize() == 0) forEachSize(recorder, [&](uint32_t size) { emit({size}); });
+    if (recorder.commonSampleSize() != 0) return;
+    recorder.forEachCode([&](SampleCode kind, uint32_t value) {
+        if (kind == SampleCode::Size) emit({value});
+    });
 }
 
 void generateUnitSampleSizes(const SampleRecorder& recorder, const EmitNumbers& emit)
