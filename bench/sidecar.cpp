@@ -1,5 +1,4 @@
-// Loading and saving a sidecar with an embedded 3D LUT of 65 points, in bytes of the file. The baseline only reads
-// the file.
+// How fast a sidecar with a 3D LUT of 65 points is loaded and saved. The baseline only reads the file.
 
 #include "sidecar/sidecar_file.h"
 #include "sizes.h"

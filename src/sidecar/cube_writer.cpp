@@ -1,5 +1,3 @@
-// .cube text files.
-
 #include "sidecar/cube_writer.h"
 
 #include "sidecar/lut_text.h"

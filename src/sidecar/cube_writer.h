@@ -17,11 +17,12 @@ struct CubeLutDescription {
     float domainMax = 1;
 };
 
-// What becomes of the two keyword texts, which the format itself doesn't know.
+// The .cube format doesn't know the two keywords. This says whether to leave them out, or how to write them.
 enum class CubeKeywordMode { Omit, Keyword, Comment };
 
-// The triplets are red, green, blue; that of the indices r, g, b stands at (r * size + g) * size + b. False when the
-// description or the count of triplets can't be right, and then no file is touched, or when writing fails.
+// The triplets are red, green, blue. The one for the indices r, g, b is at (r * size + g) * size + b. Returns false
+// when writing fails. It also returns false, and touches no file, when the description or the number of triplets is
+// wrong.
 bool writeCubeFile(const std::string& path, const CubeLutDescription& description, std::span<const float> triplets,
     CubeKeywordMode mode, int decimals);
 

@@ -1,5 +1,3 @@
-// Tokens of JSON text.
-
 #include "sidecar/json_lexer.h"
 
 #include <algorithm>
@@ -19,7 +17,7 @@ void appendUtf8(std::string& text, char32_t character)
     for (int i = continuations - 1; i >= 0; --i) text += char(0x80 | (character >> 6 * i & 0x3F));
 }
 
-// The escape sequences have been checked.
+// The escape sequences must be valid.
 std::string decodeEscapes(std::string_view raw)
 {
     const auto codeUnit = [&](size_t start) {
@@ -204,7 +202,7 @@ JsonToken JsonLexer::readString()
     take();
     while (peek() != '"') {
         const int byte = peek();
-        if (byte < ' ') return JsonToken::Error; // so is the end of the text
+        if (byte < ' ') return JsonToken::Error; // as is endOfText
         keep();
         if (byte == '\\') {
             hasEscapes = true;

@@ -1,4 +1,4 @@
-// Cuts JSON text into tokens. Comments are allowed, and a string can be passed over without being kept.
+// Cuts JSON text into tokens. It accepts comments, and can skip a string without keeping it in memory.
 
 #pragma once
 
@@ -11,13 +11,13 @@
 namespace zelk {
 
 enum class JsonToken : char {
-    End, // also of a text that breaks off inside a token, or right after a number
+    End, // also when the text breaks off inside a token, or right after a number
     Error,
     Null,
     Boolean,
     Number,
     String,
-    Key, // a string that names a member: only the parser can tell
+    Key, // a string that names a member; only the parser tells it from others
     SkippedString,
     StartMap = '{',
     EndMap = '}',
@@ -27,13 +27,13 @@ enum class JsonToken : char {
     Comma = ','
 };
 
-// The tokens that are their own character.
+// These tokens have the value of their character.
 constexpr bool isPunctuation(JsonToken token)
 {
     return std::string_view("{}[]:,").find(char(token)) != std::string_view::npos;
 }
 
-// What a backslash and a letter stand for.
+// A backslash and one of these letters stand for the character at the same place in the second text.
 constexpr std::string_view jsonEscapeLetters = "bfnrt", jsonEscapedCharacters = "\b\f\n\r\t";
 
 class JsonLexer {
@@ -42,13 +42,13 @@ public:
 
     explicit JsonLexer(std::streambuf& input) : input(input) {}
 
-    // With skipString, a string is passed over and may hold anything but a quote. Throws std::bad_alloc at a token
-    // that is too long; what the input throws passes through.
+    // With skipString, a string is skipped; it may contain anything but a quote. Throws std::bad_alloc when a token is
+    // too long, and lets exceptions of the input through.
     JsonToken next(bool skipString = false);
 
     const std::string& text() const { return tokenText; } // of the last number, or the last string decoded
     uint64_t bytesConsumed() const { return chunkOffset + position; }
-    uint64_t skippedOffset() const { return skippedStart; } // of the last string passed over, 0 when there was none
+    uint64_t skippedOffset() const { return skippedStart; } // of the last string that was skipped, or 0
     uint64_t line() const { return lineNumber; }            // on which the last token ends
 
 private:

@@ -1,5 +1,3 @@
-// The grammar of JSON.
-
 #include "sidecar/json_parser.h"
 
 #include <utility>

@@ -1,4 +1,4 @@
-// Checks the tokens of one JSON document against the grammar and hands on those that carry something.
+// Checks the tokens of a JSON document against the grammar, and leaves out colons and commas.
 
 #pragma once
 
@@ -12,11 +12,11 @@ class JsonParser {
 public:
     explicit JsonParser(JsonLexer& lexer) : lexer(lexer) {}
 
-    // The next key or value, or the start or end of an object or array; true and false are passed over. A document
-    // that breaks off just ends.
+    // Returns the next key or value, or the start or end of an object or array. Skips true and false. When a document
+    // breaks off, it returns End, not Error.
     JsonToken next();
 
-    // Has the next value passed over if it is a string.
+    // Skips the next value if it is a string.
     void skipNextString() { skipRequest = true; }
 
 private:

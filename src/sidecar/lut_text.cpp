@@ -1,5 +1,3 @@
-// Numbers to text and lines of three numbers to triplets.
-
 #include "sidecar/lut_text.h"
 
 #include <array>
@@ -20,8 +18,8 @@ bool isLetter(char c)
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 }
 
-// Characters that begin no number are passed over, and so is what follows a number up to the next blank. The words
-// for infinity and NaN are numbers, but not inside other words.
+// Skips characters that can't begin a number, and whatever follows a number up to the next blank. Words for infinity
+// and NaN count as numbers, but not inside other words.
 bool readNumberLine(std::string_view line, Triplet& triplet)
 {
     size_t count = 0;
@@ -65,7 +63,7 @@ std::string readLutTripletLines(std::streambuf& input, uint64_t size)
 {
     std::istream stream(&input);
     stream.exceptions(std::ios::badbit);
-    // Only lines that are there take memory, whatever the size claims.
+    // A damaged file may claim any size, so we take memory only for lines that are there.
     std::vector<Triplet> lines;
     std::string line;
     for (bool isLast = false; lines.size() < size * size * size;) {

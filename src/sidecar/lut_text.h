@@ -1,4 +1,4 @@
-// 3D LUTs as text, one line for each triplet, in sidecars and .cube files.
+// Sidecars and .cube files store 3D LUTs as text, with a line for each triplet.
 
 #pragma once
 
@@ -8,8 +8,8 @@
 
 namespace zelk {
 
-// In memory the triplet of the indices red, green, blue stands at (red * size + green) * size + blue. This calls
-// visit with these positions in the order of the lines, in which red changes fastest.
+// In memory, the triplet for the indices red, green, blue is at (red * size + green) * size + blue. In the text, red
+// changes fastest. This calls visit with the positions in memory, in the order of the lines.
 template <class Visit>
 void visitLutLines(uint64_t size, Visit visit)
 {
@@ -18,12 +18,12 @@ void visitLutLines(uint64_t size, Visit visit)
             for (uint64_t red = 0; red < size; ++red) visit((red * size + green) * size + blue);
 }
 
-// Fixed notation, whatever the locale of the program.
+// These write a decimal point and no exponent, whatever the program's locale.
 void appendNumber(std::string& text, float number, int decimals);
 void appendTriplet(std::string& text, const float* triplet, int decimals);
 
-// The bytes of the triplets in memory, from lines that end at a quote or with the input. Empty unless there are
-// size^3 lines of three numbers. What the input throws passes through.
+// Reads lines up to a quote or the end of the input, and returns the bytes of the triplets in memory. Returns an empty
+// string unless there are size^3 lines of three numbers. Lets exceptions of the input through.
 std::string readLutTripletLines(std::streambuf& input, uint64_t size);
 
 } // namespace zelk

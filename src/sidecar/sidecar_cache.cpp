@@ -1,5 +1,3 @@
-// The rules of storing a value.
-
 #include "sidecar/sidecar_cache.h"
 
 namespace zelk {
@@ -29,7 +27,7 @@ bool ZelkSidecarCache::storePerFrameValue(
     if (!frameMetadataKeyInfo(key).editable || !isFrameKeyEditableForCamera(calibration, key)) return false;
     if (const auto timeline = timelines.find(key); timeline != timelines.end()) {
         timeline->second[frame] = std::move(entry);
-    } else { // with its first value, so that a shortage of memory leaves no empty timeline to be written
+    } else { // add it with its first value: an empty one must not stay behind when memory runs out
         timelines.emplace(key, ZelkSidecarTimeline{{frame, std::move(entry)}});
     }
     return true;

@@ -1,4 +1,4 @@
-// The values of one sidecar in memory, and what may become one.
+// The values of one sidecar in memory.
 
 #pragma once
 
@@ -11,20 +11,20 @@
 
 namespace zelk {
 
-// By the frame from which each value holds; a null entry ends the value before it.
+// Each value applies from its frame on, until the next one. A null entry ends the value before it.
 using ZelkSidecarTimeline = std::map<uint64_t, MetadataEntry>;
 
 class ZelkSidecarCache {
 public:
-    // In the order in which the file has them.
+    // These are in the order in which they are written.
     const std::map<ZelkMetadataKey, MetadataEntry>& clipValues() const { return values; }
     const std::map<ZelkMetadataPerFrameKey, ZelkSidecarTimeline>& perFrameTimelines() const { return timelines; }
 
-    // Null for a key that was never stored.
+    // These return null for a key that was never stored.
     const MetadataEntry* findClipValue(ZelkMetadataKey key) const;
     const ZelkSidecarTimeline* findPerFrameTimeline(ZelkMetadataPerFrameKey key) const;
 
-    // False for a key that can't be changed, at all or with this camera.
+    // These return false for a key that can't be changed, or not with this camera.
     bool storeClipValue(const CameraCalibration& calibration, ZelkMetadataKey key, MetadataEntry entry);
     bool storePerFrameValue(
         const CameraCalibration& calibration, uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry);
@@ -37,7 +37,7 @@ private:
     std::map<ZelkMetadataPerFrameKey, ZelkSidecarTimeline> timelines;
 };
 
-// A text of either type must be short and free of double quotes and backslashes.
+// Texts must be short, and must not contain double quotes or backslashes.
 bool isValidSidecarText(ZelkMetadataType type, std::string_view text);
 
 } // namespace zelk

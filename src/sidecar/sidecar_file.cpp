@@ -1,5 +1,3 @@
-// The sidecar of one clip: its file and the values that callers read and set.
-
 #include "sidecar/sidecar_file.h"
 
 #include "platform/file.h"
@@ -32,7 +30,7 @@ bool meansNoFile(const std::error_code& error)
            error == std::errc::filename_too_long;
 }
 
-// Whether the value has the size of its type and can be read again once it is written.
+// Tells whether the value has the size of its type, and can be read again once it is written.
 bool fitsFile(ZelkMetadataType type, const MetadataEntry& entry)
 {
     using enum ZelkMetadataType;
@@ -103,17 +101,17 @@ bool ZelkSidecarFile::load()
 
 bool ZelkSidecarFile::save() const
 {
-    // The values of a file that was not read would be lost.
+    // We would lose the values of a file that we haven't read.
     if (readStatus == ZelkSidecarReadStatus::NotRead || readStatus == ZelkSidecarReadStatus::ReadFailure) return false;
     const std::string text = writeSidecar(cache, clip);
 
-    // All who save a clip write the same new file. Where folders can't be locked, the threads of a process still
-    // take turns.
+    // Everybody who saves this clip writes the same new file, so they have to take turns. Where folders can't be
+    // locked, at least the threads of this process do.
     const FolderLock folderLock(path);
     static std::mutex oneAtATime;
     const std::lock_guard lock(oneAtATime);
     const std::string newPath = path + ".new";
-    // What a save that was cut off may have left.
+    // A save that was interrupted may have left these.
     std::remove(newPath.c_str());
     std::remove((path + ".recover").c_str());
 

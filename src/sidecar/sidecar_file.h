@@ -1,4 +1,4 @@
-// The settings and metadata of a clip that its user changed: a JSON file beside the clip, and its values in memory.
+// Keeps the settings and metadata that a user has changed in a JSON file beside the clip.
 
 #pragma once
 
@@ -15,8 +15,8 @@ namespace zelk {
 
 enum class ZelkSidecarReadStatus : uint8_t { NotRead, NoFile, ReadFailure, ParseFailure, Success };
 
-// Hears of problems: a warning when a value is passed over, an error when the whole file is refused or can't be
-// written. Line 0 means no line.
+// Gets a warning when a value is skipped, and an error when the whole file is refused or can't be written. Line 0 means
+// no line.
 class ZelkSidecarErrorDelegate {
 public:
     virtual void reportWarning(std::string_view path, uint64_t line, std::string_view message) = 0;
@@ -33,7 +33,7 @@ struct ZelkSidecarClip {
     uint32_t startFrame = 0; // of the timecode
     uint32_t timecodeRate = 0;
     bool dropFrame = false;
-    bool perFrameTimeline = true; // off: a frame's new value holds for the whole clip
+    bool perFrameTimeline = true; // if not, a new value for one frame applies to all
 };
 
 class ZelkSidecarFile {
@@ -43,19 +43,20 @@ public:
 
     ZelkSidecarReadStatus status() const { return readStatus; }
 
-    // Reads the file, if that has not been tried yet. To be called before any value is read or set.
+    // Reads the file, unless that has been tried. Call it before you read or set any value.
     void refresh();
     // Reads the file again and forgets what has not been saved.
     bool load();
-    // Replaces the file in one step; on failure the old one stays. Fails until the old one, if there is any, has been
-    // read: a broken document is replaced, but not one that the system didn't let us read.
+    // Replaces the file in one step; on failure the old one stays. It replaces a broken document, but not a file that
+    // we haven't read or couldn't read, because we would lose its values.
     bool save() const;
 
-    // Null when there is no value. That of a frame holds from the frame it was set for until the next one.
+    // These return null when there is no value. A value that is set for a frame applies until the next one.
     const MetadataEntry* getClipValue(ZelkMetadataKey key) const;
     const MetadataEntry* getPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key) const;
 
-    // A null entry takes the value away. False when the key, the value or the camera doesn't allow the change.
+    // A null entry removes the value. These return false when the key, the value or the camera doesn't allow the
+    // change.
     bool setClipValue(ZelkMetadataKey key, MetadataEntry entry);
     bool setPerFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry);
 

@@ -1,5 +1,5 @@
 // Reads a sidecar's document: finds the key of each member, converts and checks its value, and skips what it doesn't
-// know. For every level of the document that is open, a function decides what may come next.
+// know. For each open level of the document, a function decides what may come next.
 
 #include "sidecar/sidecar_reader.h"
 
@@ -40,7 +40,7 @@ bool addNumber(std::string& data, std::string_view text)
 
 using NumberReader = bool (*)(std::string& data, std::string_view text);
 
-// Null for types that are no single numbers.
+// Returns null for types that aren't a single number.
 NumberReader numberReader(ZelkMetadataType type)
 {
     switch (type) {
@@ -57,7 +57,7 @@ NumberReader numberReader(ZelkMetadataType type)
     }
 }
 
-// Null for types that are no pairs. The integers of a pair are read as signed ones.
+// Returns null for types that aren't a pair. The integers of a pair are read as signed ones.
 NumberReader elementReader(ZelkMetadataType type)
 {
     return type == U32Pair ? addNumber<int32_t> : type == FloatPair ? addNumber<float> : nullptr;
@@ -81,7 +81,7 @@ public:
     uint64_t lutOffset() const { return lexer.skippedOffset(); }
 
 private:
-    // Answers false to stop the reading.
+    // Returns false to stop reading.
     using Level = bool (ZelkSidecarReader::*)(JsonToken);
 
     bool readDocument(JsonToken token);
@@ -113,7 +113,7 @@ private:
     ZelkSidecarCache& cache;
 
     std::vector<Level> levels{&ZelkSidecarReader::readDocument};
-    const ZelkMetadataKeyInfo* clipKey = nullptr; // of the current member; else it is a frame key
+    const ZelkMetadataKeyInfo* clipKey = nullptr; // of the current member; null when that has a frame key
     const ZelkMetadataPerFrameKeyInfo* frameKey = nullptr;
     uint64_t frame = 0;
     MetadataEntry pair;
@@ -170,7 +170,7 @@ bool ZelkSidecarReader::readMember(JsonToken token)
 
 bool ZelkSidecarReader::readTimeline(JsonToken token)
 {
-    if (token == JsonToken::EndMap) return close(); // the value was a boolean, which the parser passes over
+    if (token == JsonToken::EndMap) return close(); // the value was a boolean, which the parser skips
     return token == JsonToken::StartMap ? become(&ZelkSidecarReader::readTimelineMember) : refuse(token);
 }
 
@@ -231,7 +231,7 @@ bool ZelkSidecarReader::readPair(JsonToken token)
     return warn(lexer.text());
 }
 
-// A value that nobody reads may be a scalar, an array of scalars, or an object of both.
+// A value that we skip may be a scalar, an array of scalars, or an object of both.
 bool ZelkSidecarReader::skipValue(JsonToken token)
 {
     if (token == JsonToken::EndMap) return close(); // after a boolean, as in readTimeline
@@ -273,7 +273,7 @@ bool ZelkSidecarReader::close()
     return true;
 }
 
-// A value that its key refuses is passed over; a key that can't be changed stops the reading.
+// Skips a value that its key refuses. A key that can't be changed stops the reading.
 bool ZelkSidecarReader::store(MetadataEntry entry, std::string_view warning)
 {
     const ZelkMetadataValidator isAcceptable = clipKey ? clipKey->validator : frameKey->validator;
@@ -300,7 +300,8 @@ bool ZelkSidecarReader::refuse(JsonToken token)
     return fail(token == JsonToken::Null ? "null" : lexer.text());
 }
 
-// Without its numbers, or memory for them, nothing of the LUT is kept; the other values are.
+// A LUT is useless without its numbers. When they are wrong, or memory runs out, we drop all of the LUT but keep
+// the other values.
 void loadSidecarLut(
     std::streambuf& input, uint64_t offset, const CameraCalibration& calibration, ZelkSidecarCache& cache)
 {

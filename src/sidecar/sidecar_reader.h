@@ -9,8 +9,8 @@
 
 namespace zelk {
 
-// Fills an empty cache; what it holds after a failure is of no use. Problems are reported under the path.
-// What the input throws passes through.
+// Fills an empty cache. Don't use its values after a failure. The path is only for the reports. Lets exceptions of the
+// input through.
 ZelkSidecarReadStatus readSidecar(std::streambuf& input, std::string_view path, const ZelkSidecarClip& clip,
     ZelkSidecarErrorDelegate* errorDelegate, ZelkSidecarCache& cache);
 

@@ -16,7 +16,7 @@ namespace {
 
 constexpr int decimals = 6;
 
-// Neither quotes nor backslashes get into a stored text.
+// Stored texts contain no quotes and no backslashes, so these need no escape.
 void appendText(std::string& text, std::string_view value)
 {
     text += '"';
@@ -89,7 +89,7 @@ void writeLutData(std::string& text, const ZelkSidecarCache& cache, const std::s
     text += '"';
 }
 
-// A value that repeats the one before it adds nothing.
+// Leaves out a value that repeats the one before it.
 void appendTimeline(
     std::string& text, ZelkMetadataType type, const ZelkSidecarTimeline& timeline, const ZelkSidecarClip& clip)
 {
@@ -123,7 +123,7 @@ std::string writeSidecar(const ZelkSidecarCache& cache, const ZelkSidecarClip& c
         else
             formatValue(text, info.valueType, entry);
     }
-    // Without a rate, frames have no names.
+    // Without a rate, there are no timecodes to write.
     if (clip.timecodeRate != 0) {
         for (const auto& [key, timeline] : cache.perFrameTimelines()) {
             const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(key);

@@ -1,5 +1,3 @@
-// .cube files: their text, what is refused, and that other software reads them.
-
 #include "german_locale.h"
 #include "needed.h"
 #include "sidecar/cube_writer.h"
@@ -78,7 +76,7 @@ TEST_F(CubeWriter, ReportsAFailedWrite)
     EXPECT_FALSE(writeCubeLut("/dev/full", "", std::vector<float>(3), 1)); // shows only when the file is closed
 }
 
-// Exchanges red and blue, so that a wrong order of the lines shows.
+// The LUT exchanges red and blue, so that a wrong order of the lines shows.
 TEST_F(CubeWriter, IsReadByFfmpeg)
 {
     if (std::system("ffmpeg -version > /dev/null 2>&1") != 0) END_WITHOUT("ffmpeg");

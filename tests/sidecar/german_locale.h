@@ -22,10 +22,10 @@ public:
     }
     GermanLocale(const GermanLocale&) = delete;
     GermanLocale& operator=(const GermanLocale&) = delete;
-    ~GermanLocale() { std::locale::global(std::locale::classic()); } // that of C too
+    ~GermanLocale() { std::locale::global(std::locale::classic()); } // this resets the locale of C, too
 
 private:
-    // Groups of one digit, so that they show in small numbers.
+    // Separates all digits, so that a mistake shows in small numbers, too.
     struct Punctuation : std::numpunct<char> {
         char do_decimal_point() const override { return ','; }
         char do_thousands_sep() const override { return '.'; }

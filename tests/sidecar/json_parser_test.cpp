@@ -1,5 +1,3 @@
-// The parser's events for good, broken and cut documents.
-
 #include "sidecar/json_parser.h"
 
 #include <gtest/gtest.h>
@@ -8,7 +6,7 @@
 namespace zelk::test {
 namespace {
 
-// One word for each event; a key that begins with "skip" asks for the next string to be passed over.
+// Returns a word for each token. After a key that begins with "skip", it has the parser skip the next string.
 std::string events(const std::string& text)
 {
     std::stringbuf input(text);
@@ -63,7 +61,7 @@ TEST(JsonParser, ReportsWhatADocumentHolds)
              {"[\"ab", "[ end"},
              {"[\"\\u00", "[ end"},
              {"[1]/*", "[ 1 ] end"},
-             // A string that is passed over may hold anything, and a request for it lasts for one value.
+             // A skipped string may contain anything. Only the value after the request is skipped.
              {"{\"skip\":\"1 2\n\t\\\",\"b\":\"c\"}", "{ skip= skipped1 2 b= 'c' } end"},
              {"{\"skip\":null,\"b\":\"c\"}", "{ skip= null b= 'c' } end"},
              {"{\"skip\":\"1 2", "{ skip= skipped1 2 end"},
@@ -103,7 +101,7 @@ TEST(JsonParser, StopsAtTheLineOfAnError)
         EXPECT_EQ(events(text), expected) << text;
 }
 
-// The text is read in blocks of 64 KiB; a document gives the same events wherever they end.
+// The text is read in blocks of 64 KiB. A document must give the same tokens wherever a block ends.
 TEST(JsonParser, ReadsAcrossBlocks)
 {
     const std::string document =

@@ -1,5 +1,3 @@
-// The sidecar as a clip uses it: values set, saved and read again, the file's exact text, and saves that fail.
-
 #include "file_size_limit.h"
 #include "german_locale.h"
 #include "sidecar/json_lexer.h"
@@ -25,7 +23,7 @@
 
 static bool hasLocks = true;
 
-// Takes the place of the system's, to play a file system without locks.
+// Replaces the system's function, so that a test can pretend that the file system has no locks.
 extern "C" int flock(int descriptor, int operation) noexcept
 {
     if (hasLocks) return int(syscall(SYS_flock, descriptor, operation));
@@ -55,7 +53,7 @@ protected:
     Reports reports;
 };
 
-// Some value that each key accepts.
+// Each key that can be changed accepts one of these.
 std::vector<MetadataEntry> candidates(ZelkMetadataType type)
 {
     switch (type) {
@@ -122,7 +120,7 @@ TEST_F(SidecarFile, KeepsEveryValueThatCanBeSet)
     }
 }
 
-// Also in a program that writes numbers with a comma.
+// A program that writes numbers with a comma must get the same text.
 TEST_F(SidecarFile, WritesThisText)
 {
     const GermanLocale locale;
@@ -218,7 +216,7 @@ TEST_F(SidecarFile, HoldsAFramesValueUntilTheNext)
     EXPECT_EQ(iso(20), 0u);
     EXPECT_EQ(iso(1ull << 40), 400u);
 
-    // Where one value holds for all frames, it replaces those that the file has for single ones.
+    // When a value applies to all frames, it replaces those that the file has for single frames.
     ASSERT_TRUE(sidecar.save());
     ZelkSidecarClip clip = testClip();
     clip.perFrameTimeline = false;
@@ -312,7 +310,7 @@ TEST_F(SidecarFile, ReplacesTheOldOneOrLeavesIt)
     EXPECT_EQ(old, "{\n\t\"scene\": \"1\"\n}");
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / ""), {}), 1);
 
-    // A file that can't grow, as on a full disk.
+    // The file can't grow, as on a full disk.
     sidecar.setClipValue(Key::Scene, MetadataEntry(std::string(4000, '2')));
     {
         const FileSizeLimit limit(1000);
@@ -322,7 +320,7 @@ TEST_F(SidecarFile, ReplacesTheOldOneOrLeavesIt)
     EXPECT_EQ(reports.text, "");
     EXPECT_FALSE(std::filesystem::exists(path + ".new"));
 
-    // A name that can't be taken, as in a folder that can't be written.
+    // The new file can't be created, as in a folder that can't be written.
     std::filesystem::create_directories(path + ".new/x");
     EXPECT_FALSE(sidecar.save());
     EXPECT_EQ(written(), old);
@@ -330,7 +328,7 @@ TEST_F(SidecarFile, ReplacesTheOldOneOrLeavesIt)
     EXPECT_EQ(reports.path, path + ".new");
     std::filesystem::remove_all(path + ".new");
 
-    // A sidecar that can't be replaced.
+    // The old file can't be replaced.
     std::filesystem::remove(path);
     std::filesystem::create_directories(path + "/x");
     EXPECT_FALSE(sidecar.save());
@@ -342,7 +340,7 @@ class SharedSidecarFile : public SidecarFile {
 protected:
     ~SharedSidecarFile() override { hasLocks = true; }
 
-    // Whether every save succeeded and left a whole file.
+    // Returns whether every save succeeded and left a whole file.
     bool saveOften() const
     {
         ZelkSidecarFile sidecar((folder / "clip.zelk").string(), testClip(), nullptr);

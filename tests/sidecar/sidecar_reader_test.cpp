@@ -1,5 +1,3 @@
-// What the reader takes from a document, what it passes over with a warning, and what stops it.
-
 #include "fuzz.h"
 #include "sidecar/sidecar_reader.h"
 #include "sidecar/sidecar_writer.h"
@@ -166,7 +164,7 @@ TEST(SidecarReader, KeepsWhatStandsBeforeABreak)
         EXPECT_EQ(reading.reports, "");
         EXPECT_EQ(reading.values.find("\"scene\":\"1\"") != std::string::npos, length >= document.find(','));
         EXPECT_EQ(reading.values.find("200") != std::string::npos,
-            length > document.find('}')); // a number ends with what follows it
+            length > document.find('}')); // the reader knows a number's end only by what follows
     }
 }
 
@@ -187,7 +185,7 @@ TEST(SidecarReader, TakesALutOrNothingOfIt)
     EXPECT_EQ(read(lut('"' + lines + "1 1 1\"", "2", ",\n\"colour\": 1}")).reports, "warning10 colour\n");
 
     for (const std::string& text : {
-             lut('"' + lines + '"', "2", ", /*\n1 1 1\n*/ \"take\": \"1\"}"), // what follows is no line of it
+             lut('"' + lines + '"', "2", ", /*\n1 1 1\n*/ \"take\": \"1\"}"), // lines behind the string don't count
              lut('"' + lines + "1 1\"", "2", ", \"take\": \"1\"}"),
              lut('"' + lines + "1 1 1 1\"", "2", ", \"take\": \"1\"}"),
              lut('"' + lines + "1 1 -\"", "2", ", \"take\": \"1\"}"),
@@ -218,7 +216,7 @@ TEST(SidecarReader, TellsNumbersFromWordsInALut)
     }
 }
 
-// The numbers of a LUT are read after all else, by going back to them.
+// The reader goes back to a LUT's numbers when it has read everything else.
 TEST(SidecarReader, PassesAReadErrorInALutOn)
 {
     struct FailsAfterASeek : std::stringbuf {

@@ -1,4 +1,4 @@
-// What the tests of the sidecar share: a clip, a delegate that writes down what it hears, and the text of a file.
+// The sidecar's tests share this: a clip, a delegate that remembers all reports, and a function that reads a file.
 
 #pragma once
 
@@ -10,7 +10,7 @@
 
 namespace zelk::test {
 
-// At 24 frames a second from 01:00:00:00, of a camera that lets everything be changed.
+// Has 24 frames a second, starts at 01:00:00:00, and comes from a camera that allows all changes.
 inline ZelkSidecarClip testClip()
 {
     return {.calibration = findCameraCalibration(5, 1, 5), .frameCount = 1000, .startFrame = 86400, .timecodeRate = 24};
