@@ -35,22 +35,11 @@ bool fitsFile(ZelkMetadataType type, const MetadataEntry& entry)
 {
     using enum ZelkMetadataType;
     if (entry.isNull) return true;
-    switch (type) {
-    case U16:
-    case S16:
-    case U32:
-    case Float:
-        return entry.data.size() == metadataValueSize(type);
-    case FloatPair: {
-        const auto pair = entry.as<std::array<float, 2>>();
-        return entry.data.size() == sizeof pair && std::isfinite(pair[0]) && std::isfinite(pair[1]);
-    }
-    case ShortString:
-    case String:
-        return isValidSidecarText(type, entry.data);
-    default:
-        return true;
-    }
+    if (type == String || type == ShortString) return isValidSidecarText(type, entry.data);
+    const auto pair = entry.as<std::array<float, 2>>();
+    if (type == FloatPair && !(std::isfinite(pair[0]) && std::isfinite(pair[1]))) return false;
+    const size_t size = metadataValueSize(type);
+    return size == 0 || entry.data.size() == size;
 }
 
 bool writeToDisk(File& file, std::string_view text)
