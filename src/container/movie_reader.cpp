@@ -26,11 +26,6 @@ constexpr const char* noCodecMetadata =
 constexpr const char* invalidFrameHeader = "invalid zelk header, corrupt file?";
 constexpr const char* sampleUnreadable = "failed to read sample data, corrupt file?";
 
-uint32_t timecodeRateOf(const ZelkMovieInfo& clip)
-{
-    return uint32_t((clip.videoTimeScale + uint64_t(clip.frameDuration / 2)) / clip.frameDuration);
-}
-
 bool isBigEndianPcm(const CVNQTMovie::AudioTrackInfo& sound)
 {
     constexpr std::array formats{CVNQTMovie::signedPcm, CVNQTMovie::unsignedPcm, CVNQTMovie::floatPcm};
@@ -49,7 +44,7 @@ void ZelkMovieReader::open(const std::string& path, ZelkSidecarErrorDelegate* er
     clip.partCount = uint32_t(parts.size());
     clip.frameCount = countFrames();
 
-    const uint32_t rate = timecodeRateOf(clip);
+    const auto rate = uint32_t((clip.videoTimeScale + uint64_t(clip.frameDuration / 2)) / clip.frameDuration);
     if (!clip.hasTimecode || clip.timecode.rate != rate) {
         clip.hasTimecode = false;
         clip.timecode = {0, rate, clip.videoTimeScale > 1000};

@@ -12,18 +12,11 @@
 namespace zelk {
 namespace {
 
-using CVNQTMovie::storeBigEndian;
+using CVNQTMovie::joinBytes;
 
 constexpr uint64_t dmaAlignment = 4;
 constexpr uint64_t diskSectorSize = 4096;
 constexpr uint32_t codecVersion = 1;
-
-CVNQTMovie::ExtensionAtom extension(uint32_t type, uint32_t value)
-{
-    CVNQTMovie::ExtensionAtom atom{type, std::vector<uint8_t>(sizeof value)};
-    storeBigEndian(atom.payload.data(), value);
-    return atom;
-}
 
 } // namespace
 
@@ -44,8 +37,8 @@ void ZelkMovieWriter::open(const std::string& path, uint32_t movieTimeScale, std
 void ZelkMovieWriter::addVideoTrack(uint32_t format, uint32_t width, uint32_t height, uint32_t calibrationVariant)
 {
     auto description = CVNQTMovie::makeVideoSampleDescription(format, width, height, timeScale);
-    description.extensions = {extension(code("bver"), codecVersion), extension(code("ctrn"), calibrationVariant),
-        extension(code("bfdn"), frameDuration)};
+    description.extensions = {{code("bver"), joinBytes(codecVersion)}, {code("ctrn"), joinBytes(calibrationVariant)},
+        {code("bfdn"), joinBytes(frameDuration)}};
     videoTrack = writer.addTrack(description, this);
 }
 
@@ -61,8 +54,7 @@ void ZelkMovieWriter::addTimecodeTrack(uint32_t startFrame, bool dropFrame)
     const auto description = CVNQTMovie::makeTimecodeSampleDescription(0, timeScale, frameDuration, dropFrame);
     const uint32_t track = writer.addTrack(description, this);
     QueuedSample sample(allocator);
-    sample.bytes.resize(sizeof startFrame);
-    storeBigEndian(sample.bytes.data(), startFrame);
+    sample.bytes = joinBytes(startFrame);
     queue(std::move(sample), [&](const std::vector<uint8_t>& bytes, uint64_t number) {
         writer.addSample(track, bytes.data(), bytes.size(), 0, 1, 0, number);
     });
@@ -76,7 +68,7 @@ void ZelkMovieWriter::addMotionDataTrack(ZelkMotionDataKind kind, uint32_t motio
             "A motion data track already exists for track index " + std::to_string(uint32_t(kind)) + ".");
     auto description =
         CVNQTMovie::makeTimedMetadataSampleDescription({motionDataDescriptors()[size_t(kind)]}, motionTimeScale);
-    description.extensions = {extension(code("flps"), floatsPerSample)};
+    description.extensions = {{code("flps"), joinBytes(floatsPerSample)}};
     const uint64_t oneSecond = motionSampleSize(floatsPerSample) * motionTimeScale;
     track = {writer.addTrackWithChunking(description, oneSecond, this), floatsPerSample};
 }
