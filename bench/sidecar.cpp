@@ -27,6 +27,7 @@ void writeSample()
     std::string triplets;
     for (int i = 0; i < size * size * size * 3; ++i) triplets += MetadataEntry(float(i % 99991) / 99991).data;
     ZelkSidecarFile sidecar = openSidecar();
+    sidecar.refresh();
     sidecar.setClipValue(ZelkMetadataKey::Post3DLutSidecarSize, MetadataEntry(size));
     sidecar.setClipValue(ZelkMetadataKey::Post3DLutSidecarData, MetadataEntry(triplets));
     sidecar.save();
