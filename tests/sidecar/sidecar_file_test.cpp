@@ -14,7 +14,6 @@
 #include <future>
 #include <gtest/gtest.h>
 #include <sys/file.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -264,18 +263,17 @@ TEST_F(SidecarFile, IsReadOnceAndAgainOnRequest)
 
 TEST_F(SidecarFile, IsNotReplacedUnlessItWasRead)
 {
-    std::ofstream(path) << "{\"scene\": \"1\"}";
+    const std::string target = folder / "target"; // can't be opened as long as it leads to itself
+    std::filesystem::create_symlink(target, path);
+    std::filesystem::create_symlink(target, target);
     ZelkSidecarFile sidecar((folder / "clip.zelk").string(), testClip(), &reports);
     EXPECT_FALSE(sidecar.save());
-    rlimit descriptors;
-    getrlimit(RLIMIT_NOFILE, &descriptors);
-    const rlimit none{0, descriptors.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &none);
     sidecar.refresh();
-    setrlimit(RLIMIT_NOFILE, &descriptors);
     EXPECT_EQ(reports.text, "error0 READ FAILURE\n");
     EXPECT_TRUE(sidecar.setClipValue(Key::Take, MetadataEntry("2")));
     EXPECT_FALSE(sidecar.save());
+    std::filesystem::remove(target);
+    std::ofstream(target) << "{\"scene\": \"1\"}";
     EXPECT_EQ(written(), "{\"scene\": \"1\"}");
     EXPECT_TRUE(sidecar.load());
     EXPECT_TRUE(sidecar.save());
