@@ -34,8 +34,8 @@ public:
     explicit ZelkMovieWriter(ZelkMovieWriterAllocator& allocator);
 
     // Creates the file. The path must not exist, nor the path with a 2 behind it: a reader would take that file for the
-    // recording's second card. Without a duration, a frame lasts 1 unit of a time scale up to 1000, else
-    // 1001 units.
+    // recording's second card. Without a duration, a frame lasts 1 unit of a time scale up to 1000, or 1001 units of a
+    // larger one.
     void open(const std::string& path, uint32_t timeScale, std::optional<uint32_t> frameDuration = std::nullopt);
 
     void addVideoTrack(uint32_t format, uint32_t width, uint32_t height, uint32_t calibrationVariant);

@@ -1,5 +1,5 @@
-// A clip has metadata under 73 keys for the whole clip and 13 keys for each frame. The tables of keys tell the name and
-// type of each, and which new values it accepts.
+// A clip can have metadata under 73 keys for the whole clip and 13 keys for each frame. The tables of keys tell the
+// name and type of each, and which new values it accepts.
 
 #pragma once
 

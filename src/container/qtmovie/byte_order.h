@@ -47,7 +47,7 @@ inline void storeAtomHeader(uint8_t* header, uint64_t atomSize, uint32_t type)
     storeBigEndian(header + 4, type);
 }
 
-// Converts numbers of a size that is known only at run time.
+// Reverses the bytes of each number.
 template <class Byte>
 void reverseEach(std::span<Byte> numbers, size_t numberSize)
 {

@@ -49,7 +49,7 @@ public:
     QTMovieWriter& operator=(const QTMovieWriter&) = delete;
     ~QTMovieWriter(); // finishes an open file, but can't report a failure
 
-    // Creates the file; the path must not exist. A failure leaves no file.
+    // Creates the file; the path must not exist. A failure leaves no new file.
     void open(const char* path, uint32_t movieTimeScale, uint64_t flags);
 
     // These return the track's id. Without a maximum, each sample or packet is a chunk of its own. A failure removes
