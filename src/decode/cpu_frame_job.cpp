@@ -152,8 +152,9 @@ void CpuFrameJob::addBands(uint32_t rows)
 {
     const OutputRect& crop = geometry.rectangle;
     if (crop.width == 0) return;
-    for (uint32_t row = 0; row < crop.height; row += rows)
-        addTasks<work>(row / rows, 1, crop.y + row, crop.y + std::min(row + rows, crop.height));
+    // The last rows go first: they were just decoded and are still in the processor's cache.
+    for (uint32_t band = (crop.height + rows - 1) / rows; band-- > 0;)
+        addTasks<work>(band, 1, crop.y + band * rows, crop.y + std::min((band + 1) * rows, crop.height));
 }
 
 // The stages are tile rows, boundary filter, reconstruction and output. A task waits only for the tasks of the stage
