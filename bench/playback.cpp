@@ -1,5 +1,6 @@
 // The whole road from file to picture, through the public interface, beside the same frames read alone and decoded
-// alone. With ffmpeg on the machine, its decoder for ProRes of the same width and height stands below: 4444 XQ has
+// alone. Each line comes from a process of its own, so that the first second is that of a host which has just opened a
+// codec. With ffmpeg on the machine, its decoder for ProRes of the same width and height stands below: 4444 XQ has
 // frames of about as many bytes as these, 422 HQ about half as many. It makes planes and develops nothing.
 //   bench-playback [WIDTH HEIGHT]
 
@@ -14,8 +15,11 @@
 #include <filesystem>
 #include <functional>
 #include <optional>
+#include <semaphore>
 #include <sys/resource.h>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace {
@@ -24,13 +28,20 @@ using Clock = std::chrono::steady_clock;
 using Seconds = std::chrono::duration<double>;
 
 constexpr uint64_t distinctFrames = 8;
+constexpr int framesInFlight = 4;
+const Seconds playTime(smallRun ? 0.01 : 1);
 constexpr std::pair<const char*, ZelkResolutionScale> scales[] = {
     {"full", ZelkResolutionScaleFull}, {"half", ZelkResolutionScaleHalf}, {"quarter", ZelkResolutionScaleQuarter}};
 
-double processorSeconds()
+rusage usageOfProcess()
 {
     rusage usage{};
     getrusage(RUSAGE_SELF, &usage);
+    return usage;
+}
+
+double processorSeconds(const rusage& usage)
+{
     const auto seconds = [](const timeval& time) { return double(time.tv_sec) + double(time.tv_usec) * 1e-6; };
     return seconds(usage.ru_utime) + seconds(usage.ru_stime);
 }
@@ -38,6 +49,7 @@ double processorSeconds()
 struct Speed {
     double framesPerSecond;
     double busyThreads;
+    double pageFaultsPerFrame;
     double firstPictureSeconds;
 
     double processorSecondsPerFrame() const { return busyThreads / framesPerSecond; }
@@ -53,21 +65,21 @@ public:
         clip = codec.openClip(path);
     }
 
-    Speed readOnly(uint64_t count)
+    Speed readOnly()
     {
         format.reset();
-        return measure(count, [&] { readFrames(count); });
+        return measure([this](uint64_t i) { readFrame(i); });
     }
 
-    Speed develop(uint64_t count, ZelkResolutionScale pictureScale, ZelkResourceFormat pictureFormat)
+    Speed develop(ZelkResolutionScale pictureScale, ZelkResourceFormat pictureFormat)
     {
         scale = pictureScale;
         format = pictureFormat;
-        return measure(count, [&] { readFrames(count); });
+        return measure([this](uint64_t i) { readFrame(i); });
     }
 
     // The planes alone, from frames that are in memory already.
-    Speed decodeOnly(uint64_t count, ZelkResolutionScale pictureScale)
+    Speed decodeOnly(ZelkResolutionScale pictureScale)
     {
         struct Slot {
             std::unique_ptr<void, decltype(&std::free)> bitstream{nullptr, std::free}, decoded{nullptr, std::free};
@@ -98,39 +110,40 @@ public:
             slots[i].decoded.reset(std::aligned_alloc(4096, size));
         }
         onFrame = nullptr;
-        const auto decode = [&] {
-            for (uint64_t i = 0; i < count; ++i) {
-                Slot& slot = slots[i % slots.size()];
-                if (i % slots.size() == 0 && i != 0) codec->WaitForJobs(); // the buffers are in use until then
-                Owned<IZelkJob> job;
-                check(decoder->CreateDecodeJob(slot.state.data(), slot.bitstream.get(), slot.decoded.get(), into(job)),
-                    "CreateDecodeJob");
-                check(job->Submit(), "Submit");
-            }
+        const auto decode = [&](uint64_t i) {
+            Slot& slot = slots[i % slots.size()];
+            if (i % slots.size() == 0 && i != 0) codec->WaitForJobs(); // the buffers are in use until then
+            Owned<IZelkJob> job;
+            check(decoder->CreateDecodeJob(slot.state.data(), slot.bitstream.get(), slot.decoded.get(), into(job)),
+                "CreateDecodeJob");
+            check(job->Submit(), "Submit");
         };
-        measure(count, decode); // until the buffers have their memory
-        return measure(count, decode);
+        measure(decode); // until the buffers have their memory
+        return measure(decode);
     }
 
 private:
-    void readFrames(uint64_t count)
+    void readFrame(uint64_t i)
     {
-        for (uint64_t i = 0; i < count; ++i) {
-            Owned<IZelkJob> job;
-            check(clip->CreateReadJob(i % distinctFrames, into(job)), "CreateReadJob");
-            check(job->Submit(), "Submit");
-        }
+        freePlaces.acquire();
+        Owned<IZelkJob> job;
+        check(clip->CreateReadJob(i % distinctFrames, into(job)), "CreateReadJob");
+        check(job->Submit(), "Submit");
     }
 
-    Speed measure(uint64_t count, const std::function<void()>& work)
+    Speed measure(const std::function<void(uint64_t)>& startFrame)
     {
         firstPicture.reset();
         const auto start = Clock::now();
-        const double busy = processorSeconds();
-        work();
+        const rusage before = usageOfProcess();
+        uint64_t count = 0;
+        do startFrame(count++);
+        while (Clock::now() - start < playTime);
         check(codec->WaitForJobs(), "WaitForJobs");
-        const Seconds seconds = Clock::now() - start;
-        return {double(count) / seconds.count(), (processorSeconds() - busy) / seconds.count(),
+        const double seconds = Seconds(Clock::now() - start).count();
+        const rusage after = usageOfProcess();
+        return {double(count) / seconds, (processorSeconds(after) - processorSeconds(before)) / seconds,
+            double(after.ru_minflt - before.ru_minflt) / double(count),
             Seconds(firstPicture.value_or(start) - start).count()};
     }
 
@@ -138,8 +151,8 @@ private:
     void ReadComplete(IZelkJob*, HRESULT result, IZelkFrame* frame) noexcept override
     {
         check(result, "Reading");
-        if (onFrame) onFrame(frame);
-        if (!format) return;
+        if (onFrame) return onFrame(frame);
+        if (!format) return freePlaces.release();
         Owned<IZelkJob> job;
         check(frame->SetResolutionScale(scale), "SetResolutionScale");
         check(frame->SetResourceFormat(*format), "SetResourceFormat");
@@ -151,19 +164,54 @@ private:
     {
         check(result, "Developing");
         if (!firstPicture) firstPicture = Clock::now();
+        freePlaces.release();
     }
 
     Owned<IZelkClip> clip;
     std::function<void(IZelkFrame*)> onFrame;
+    std::counting_semaphore<> freePlaces{framesInFlight};
     std::optional<Clock::time_point> firstPicture;
     ZelkResolutionScale scale = ZelkResolutionScaleFull;
     std::optional<ZelkResourceFormat> format; // none: frames are read and dropped
     const CodecSession codec{*this};          // last, so that it ends before what the callbacks use
 };
 
-uint64_t framesToPlay(unsigned threads)
+// The process that forks has no threads and has allocated nothing large.
+void runInNewProcess(const std::function<void()>& work)
 {
-    return threads == 1 || smallRun ? 16 : 96;
+    std::fflush(stdout);
+    const pid_t process = fork();
+    if (process == 0) {
+        try {
+            work();
+        } catch (const std::exception& error) {
+            std::fprintf(stderr, "%s\n", error.what());
+            _exit(EXIT_FAILURE);
+        }
+        std::fflush(stdout);
+        _exit(EXIT_SUCCESS);
+    }
+    int status = 0;
+    if (process < 0 || waitpid(process, &status, 0) != process || status != 0)
+        throw std::runtime_error("A process of the benchmark failed");
+}
+
+void measureScale(
+    const std::string& path, double megabytes, unsigned threads, const char* name, ZelkResolutionScale scale)
+{
+    Player player(path, threads);
+    const Speed first = player.develop(scale, ZelkResourceFormatRgba8);
+    const Speed rgba = player.develop(scale, ZelkResourceFormatRgba8);
+    const Speed decode = player.decodeOnly(scale);
+    player.develop(scale, ZelkResourceFormatRgb16); // until the pictures have their memory
+    const Speed rgb = player.develop(scale, ZelkResourceFormatRgb16);
+    const Speed read = player.readOnly();
+    const double withoutReading = rgba.processorSecondsPerFrame() - read.processorSecondsPerFrame();
+    const double added = withoutReading / decode.processorSecondsPerFrame() - 1;
+    std::printf("%7u  %7s  %13.0f ms  %12.1f  %6.1f  %11.1f  %12.1f  %12.0f  %6.1f  %6.1f  %6.0f  %13.0f %%\n", threads,
+        name, 1000 * first.firstPictureSeconds, first.framesPerSecond, rgba.framesPerSecond, rgba.pageFaultsPerFrame,
+        rgba.busyThreads, rgba.framesPerSecond * megabytes, rgb.framesPerSecond, decode.framesPerSecond,
+        read.framesPerSecond, 100 * added);
 }
 
 Seconds runFfmpeg(const std::string& arguments)
@@ -200,7 +248,7 @@ void compareWithFfmpeg(const zelk::test::TemporaryFolder& folder, uint32_t width
         std::printf("\nffmpeg, ProRes %s to planes, frames of %.1f MB, without its start-up\n", name, megabytes);
         std::printf("threads  frames a second    MB/s\n");
         for (const unsigned threads : {1u, std::thread::hardware_concurrency()}) {
-            const uint64_t count = framesToPlay(threads), lead = 2 * threads;
+            const uint64_t count = threads == 1 || smallRun ? 16 : 96, lead = 2 * threads;
             const Seconds start = play(threads, lead);
             const double rate = double(count) / (play(threads, lead + count) - start).count();
             std::printf("%7u  %15.1f  %6.0f\n", threads, rate, rate * megabytes);
@@ -229,30 +277,16 @@ try {
                 .auxValue = [](uint32_t column, uint32_t row) { return column * 7 + row * 1301; }};
             return encodeFrame(settings, movingScene(float(frame) / 24, 0.25f));
         };
-        writeClip(path, clip);
+        runInNewProcess([&] { writeClip(path, clip); });
         const double megabytes = double(std::filesystem::file_size(path)) * 1e-6 / distinctFrames;
         std::printf(
             "\n%u x %u, layout variant %u, frames of %.1f MB; frames a second\n", width, height, variant, megabytes);
-        std::printf("threads    scale    read  decode   Rgb16   Rgba8  busy threads  MB/s (Rgba8)  "
-                    "developing adds  from cold  first picture\n");
+        std::printf("threads    scale  first picture  first second   Rgba8  page faults  busy threads  MB/s (Rgba8)   "
+                    "Rgb16  decode    read  developing adds\n");
         for (const unsigned threads : {1u, std::thread::hardware_concurrency()}) {
-            for (const auto& [name, scale] : scales) {
-                const uint64_t count = framesToPlay(threads);
-                Player player(path, threads);
-                // The first frames of each format wait for the system to supply their memory.
-                const Speed cold = player.develop(count, scale, ZelkResourceFormatRgba8);
-                const Speed rgba = player.develop(count, scale, ZelkResourceFormatRgba8);
-                const Speed decode = player.decodeOnly(count, scale);
-                player.develop(count, scale, ZelkResourceFormatRgb16);
-                const Speed rgb = player.develop(count, scale, ZelkResourceFormatRgb16);
-                const Speed read = player.readOnly(count);
-                const double withoutReading = rgba.processorSecondsPerFrame() - read.processorSecondsPerFrame();
-                const double added = withoutReading / decode.processorSecondsPerFrame() - 1;
-                std::printf("%7u  %7s  %6.0f  %6.1f  %6.1f  %6.1f  %12.1f  %12.0f  %13.0f %%  %9.1f  %10.0f ms\n",
-                    threads, name, read.framesPerSecond, decode.framesPerSecond, rgb.framesPerSecond,
-                    rgba.framesPerSecond, rgba.busyThreads, rgba.framesPerSecond * megabytes, 100 * added,
-                    cold.framesPerSecond, 1000 * cold.firstPictureSeconds);
-            }
+            for (const auto& [name, scale] : scales)
+                runInNewProcess(
+                    [&, name = name, scale = scale] { measureScale(path, megabytes, threads, name, scale); });
         }
     }
     compareWithFfmpeg(folder, width, height);
