@@ -1,5 +1,3 @@
-// Opens clips, prepares the pipeline, and sees to it that nobody is left behind when the codec ends.
-
 #include "api/codec.h"
 
 #include "api/clip/clip.h"
@@ -22,13 +20,14 @@ ZelkCodec::ZelkCodec(IZelkFactory& factory)
 {
 }
 
-// The last work may just be leaving endWork.
+// The thread of the last job may still be inside endWork, which uses the counter.
 ZelkCodec::~ZelkCodec()
 {
     pendingJobs.waitForZero();
 }
 
-// The destructor joins the codec's threads, so none of them may run it before it has done all else.
+// The destructor joins the codec's threads, so it can't run in the middle of their work. When one of them drops the
+// last reference, it calls the destructor as the last thing it does.
 void ZelkCodec::destroy()
 {
     if (isThreadOf(this)) return endThreadWith([this] { delete this; });
@@ -69,7 +68,7 @@ HRESULT ZelkCodec::OpenClipWithAnamorphicOverride(
 
 HRESULT ZelkCodec::SetCallback(IZelkCallback* newCallback)
 {
-    Ref<IZelkCallback> replaced(newCallback); // released after the mutex
+    Ref<IZelkCallback> replaced(newCallback); // keeps the old callback until the mutex is unlocked
     const std::lock_guard lock(callbackMutex);
     std::swap(callback, replaced);
     return S_OK;

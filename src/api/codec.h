@@ -1,4 +1,4 @@
-// The object that a caller works through: it opens clips, holds his callback, and owns the queues of all jobs.
+// The object that callers work through: it opens clips, holds the caller's callback, and owns the queues of all jobs.
 
 #pragma once
 
@@ -27,23 +27,24 @@ public:
     HRESULT PreparePipelineForDevice(IZelkPipelineDevice* device, void* userData) override;
     HRESULT WaitForJobs() override;
 
-    // For processing jobs; takes over the buffer set, also on failure.
+    // Makes a processing job. Takes over the buffer set, also when it fails.
     HRESULT createProcessingJob(IZelkJob** job, IZelkFrame* frame, uint32_t jobFlags, JobProcessingMode mode,
         IZelkPost3DLut* lut, JobBufferSet& buffers);
 
-    // Makes a job for the callback that is set now: `make(callback)` returns it. E_INVALIDARG without a callback.
+    // Gives the caller the job that `make(callback)` returns. Returns E_INVALIDARG when no callback is set.
     template <class Make>
     HRESULT createJob(IZelkJob** job, Make&& make);
 
-    // Call them with no lock held.
+    // Call these with no lock held, since they run the caller's code.
     void reportSidecarWarning(IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message);
     void reportSidecarError(IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message);
 
-    // Memory has come free: whoever waits for some tries again.
+    // Tells the queues that memory has come free, so that waiting jobs try again.
     void notifyQueues();
 
-    // Work in progress holds the codec and keeps WaitForJobs waiting. The two end together, so that after WaitForJobs
-    // the caller's own references are the only ones.
+    // A job or a preparation calls these when it begins and when it ends. In between it holds a reference to the codec,
+    // and WaitForJobs waits for it. endWork ends both at once, so that after WaitForJobs only the caller's own
+    // references are left.
     void beginWork();
     void endWork();
 
@@ -68,11 +69,12 @@ private:
     const Ref<IZelkFactory> factory;
 
     std::mutex preparationMutex;
-    std::vector<std::pair<void*, void*>> preparations; // context and command queue of those that run
+    std::vector<std::pair<void*, void*>> preparations; // context and command queue of each one that runs
 
     PendingJobCounter pendingJobs;
 
-    // They end from the bottom up: the threads and the pipeline, then the callback, then the configuration.
+    // The order matters, as the last member is destroyed first: the threads and the pipeline end before the callback,
+    // and the callback before the configuration.
     ZelkConfiguration codecConfiguration;
     std::mutex callbackMutex;
     Ref<IZelkCallback> callback;

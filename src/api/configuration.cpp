@@ -1,5 +1,3 @@
-// Settings under one mutex. A caller's object that is replaced is released after it.
-
 #include "api/configuration.h"
 
 #include "api/devices/pipeline_devices.h"

@@ -1,4 +1,4 @@
-// What a codec's pipeline is built from. It is read once, when the pipeline is set up.
+// The settings of a codec. Those of the pipeline are read once, when it is set up.
 
 #pragma once
 
@@ -12,7 +12,7 @@ namespace zelk {
 
 class JobDispatcher;
 
-// Part of its codec, which counts its references.
+// The configuration is a part of its codec, which counts the references.
 class ZelkConfiguration final : public IZelkConfiguration, public IZelkConfigurationAdvanced {
 public:
     ZelkConfiguration(IUnknown& codec, const JobDispatcher& dispatcher, IZelkFactory& factory);
@@ -34,25 +34,25 @@ public:
     HRESULT SetAnamorphicFromMetadata(bool on) override;
 
     HRESULT GetResourceManager(IZelkResourceManager** manager) override;
-    HRESULT SetResourceManager(IZelkResourceManager* manager) override; // null: the library's own
+    HRESULT SetResourceManager(IZelkResourceManager* manager) override; // null chooses the library's own
     HRESULT GetInstructionSet(uint32_t* instructionSet) override;
     HRESULT SetInstructionSet(uint32_t instructionSet) override;
 
-    Ref<IZelkPipelineDevice> pipelineDevice() const; // null when the handles are the caller's
-    // The library's own, and the one that the caller has set or null.
+    Ref<IZelkPipelineDevice> pipelineDevice() const; // null when the caller has set the handles itself
+    // Returns the library's own manager, and the one that the caller has set or null.
     std::pair<Ref<ZelkResourceManager>, Ref<IZelkResourceManager>> resourceManagers() const;
     bool perFrameTimelineFlag() const;
     bool anamorphicFromMetadataFlag() const;
 
 private:
-    // What an operation takes out of the configuration. It is released after the mutex, since a caller's object may
-    // call the library as it goes.
+    // Keeps what an operation replaces until the mutex is unlocked. These may be the caller's objects, and their
+    // destructors may call the library.
     struct Replaced {
         Ref<IZelkPipelineDevice> device;
         Ref<IZelkResourceManager> manager;
     };
     HRESULT choosePipeline(ZelkPipeline pipeline, void* context, void* commandQueue, IZelkPipelineDevice* device,
-        Replaced& replaced); // under the mutex
+        Replaced& replaced); // call it with the mutex locked
 
     IUnknown& codec;
     const JobDispatcher& dispatcher;
@@ -62,7 +62,7 @@ private:
     mutable std::mutex mutex; // guards all below
     ZelkPipeline pipeline = ZelkPipelineCpu;
     uint32_t instructionSet;
-    Ref<IZelkPipelineDevice> device; // owns the two handles, when they came from one, and so ends after the manager
+    Ref<IZelkPipelineDevice> device; // may own the two handles, so the manager must end before it
     Ref<ZelkResourceManager> ownResourceManager;
     Ref<IZelkResourceManager> callersResourceManager;
     void* context = nullptr;

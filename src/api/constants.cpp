@@ -1,5 +1,3 @@
-// Looks the named camera up and asks the shared attribute tables.
-
 #include "api/constants.h"
 
 #include "api/values/clip_attributes.h"

@@ -1,4 +1,4 @@
-// Ranges and lists of attributes for a camera that is named by its type, without a clip.
+// Gives the ranges and lists of attributes for a type of camera, without a clip.
 
 #pragma once
 
@@ -8,7 +8,7 @@ namespace zelk {
 
 class ZelkConstants final : public TearOff<IZelkConstants> {
 public:
-    using TearOff::TearOff; // of the codec
+    using TearOff::TearOff; // the owner is the codec
 
     HRESULT GetClipAttributeRange(
         CFStringRef cameraType, ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly) override;

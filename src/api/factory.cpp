@@ -1,4 +1,5 @@
-// The factory lives from the first call of the exported function to its last release, and back-end libraries with it.
+// The factory lives from the first call of the exported function until its last release. Back-end libraries stay loaded
+// for the same time.
 
 #include "api/factory.h"
 
@@ -15,7 +16,7 @@ namespace zelk {
 namespace {
 
 std::mutex factoryMutex;
-ZelkFactory* factoryInstance = nullptr; // under the mutex
+ZelkFactory* factoryInstance = nullptr; // guarded by the mutex
 
 } // namespace
 
@@ -34,7 +35,7 @@ IZelkFactory* ZelkFactory::acquire()
     return factoryInstance;
 }
 
-// Counts down under the mutex, so that a call of the exported function finds a live factory or none.
+// Counts down under the mutex, so that acquire() finds either a live factory or none.
 uint32_t ZelkFactory::Release()
 {
     const std::lock_guard lock(factoryMutex);

@@ -1,4 +1,4 @@
-// The one way in to the library's objects.
+// Callers get all other objects of the library from the factory.
 
 #pragma once
 
@@ -6,12 +6,13 @@
 
 namespace zelk {
 
-// Answered by the factory with the process-wide DecoderPluginManager, without a reference.
+// The factory's QueryInterface returns the process-wide DecoderPluginManager for this identifier, without a reference.
 constexpr REFIID IID_DecoderPluginManager = iid("59E41872-BDCD-4B3C-90C3-5C8321516076");
 
 class ZelkFactory final : public Object<IZelkFactory> {
 public:
-    // The one factory, with a reference for the caller; null on a processor that the kernels can't run on.
+    // Returns the one factory, with a reference for the caller. Returns null when the kernels can't run on this
+    // processor.
     static IZelkFactory* acquire();
 
     uint32_t Release() override;

@@ -1,5 +1,3 @@
-// Both decoders work on a decode state that the caller keeps and on buffers of the sizes that it names.
-
 #include "api/manual_decoders.h"
 
 #include "api/clip/frame.h"

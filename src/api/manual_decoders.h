@@ -1,4 +1,5 @@
-// Decoding and developing as separate jobs, in buffers that the caller provides.
+// Decodes and develops in separate jobs. The caller keeps the decode state, and provides buffers of the sizes that the
+// state names.
 
 #pragma once
 
@@ -8,7 +9,7 @@ namespace zelk {
 
 class ZelkCodec;
 
-// What both decoders do alike: filling a decode state and telling sizes from it.
+// Both decoders fill the decode state and give its buffer sizes in the same way.
 template <class Interface>
 class ManualDecoder : public TearOff<Interface> {
 public:
@@ -27,7 +28,7 @@ protected:
 
 private:
     const uint8_t allowedJobFlags;
-    const HRESULT withoutState; // the answer to a question for a buffer's size
+    const HRESULT withoutState; // what the size functions return for a null state
 };
 
 class ZelkManualDecoderCpu final : public ManualDecoder<IZelkManualDecoderCpu> {

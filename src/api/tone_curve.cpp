@@ -1,5 +1,3 @@
-// Turns names into cameras and gammas for the tone curves of the colour science.
-
 #include "api/tone_curve.h"
 
 #include "colour/names.h"
@@ -10,7 +8,7 @@
 namespace zelk {
 namespace {
 
-// What the custom gamma answers. The white level is the caller's to set before he evaluates the curve.
+// GetToneCurve gives these for the custom gamma. Callers set the white level themselves before they evaluate the curve.
 constexpr ToneCurveSettings customSettings = {{.contrast = 1,
     .saturation = 1,
     .midpoint = 0.40900773f,

@@ -1,4 +1,4 @@
-// The tone values of a camera's gammas and samples of custom tone curves, without a clip.
+// Gives the tone values of a camera's gammas, and samples tone curves, without a clip.
 
 #pragma once
 
@@ -8,7 +8,7 @@ namespace zelk {
 
 class ZelkToneCurve final : public TearOff<IZelkToneCurve> {
 public:
-    using TearOff::TearOff; // of the codec
+    using TearOff::TearOff; // the owner is the codec
 
     HRESULT GetToneCurve(CFStringRef cameraType, CFStringRef gamma, uint32_t generation, float* contrast,
         float* saturation, float* midpoint, float* highlights, float* shadows, float* blackLevel, float* whiteLevel,

@@ -1,5 +1,3 @@
-// The processor's name, threads and vector instructions on Linux.
-
 #include "platform/cpu_info.h"
 
 #include <algorithm>
@@ -27,11 +25,12 @@ CpuInfo::Name readProcessorName()
 
 } // namespace
 
-// On x86-64 those of x86-64-v3, a name that clang 16 doesn't know here; nor does it know the last three by name.
+// On x86-64 the kernels are built for x86-64-v3. __builtin_cpu_supports doesn't know that name in clang 16, nor the
+// names of its last three instruction sets, so we read their bits.
 bool hasKernelInstructions()
 {
 #if defined(__x86_64__)
-    __builtin_cpu_init(); // this may run before the constructor that does it
+    __builtin_cpu_init(); // this may run before the constructor that normally does it
     const auto hasBits = [](unsigned leaf, unsigned bits) {
         unsigned a = 0, b = 0, c = 0, d = 0;
         return __get_cpuid(leaf, &a, &b, &c, &d) && (c & bits) == bits;

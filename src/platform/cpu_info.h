@@ -1,5 +1,3 @@
-// What the processor offers.
-
 #pragma once
 
 #include <array>
@@ -11,14 +9,14 @@ struct CpuInfo {
     using Name = std::array<char, 48>;
 
     uint32_t hardwareThreadCount;
-    bool hasAvx, hasAvx2; // whether to look for instruction-set libraries made for them: never
+    bool hasAvx, hasAvx2; // never set by probeCpuInfo, so we look for no instruction-set libraries
     bool hasNeon;         // the vector instructions that the built-in kernels are compiled for
     Name brandString;     // empty when it can't be read
 };
 
 CpuInfo probeCpuInfo() noexcept;
 
-// CpuInfo::hasNeon alone, for which no file is opened.
+// Returns CpuInfo::hasNeon without opening a file.
 bool hasKernelInstructions();
 
 } // namespace zelk

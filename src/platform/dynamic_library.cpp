@@ -1,5 +1,3 @@
-// The functions of the system's loader, and paths as it names them.
-
 #include "platform/dynamic_library.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// Dynamic loading, and where a loaded image lies on disk.
+// Loads dynamic libraries and finds out where a loaded one lies on disk.
 
 #pragma once
 
@@ -12,13 +12,13 @@ void* openDynamicLibrary(const char* path);
 void* findDynamicSymbol(void* library, const char* name);
 void closeDynamicLibrary(void* library);
 
-// The file of the loaded image that holds the address; empty when there is none.
+// Returns the file of the library or program that contains the address, or an empty string when there is none.
 std::string imagePathOf(const void* address);
 
-// The directory of that file with a final '/'; "./" when the file is unknown.
+// Returns the directory of that file with a final '/', or "./" when the file is unknown.
 std::string moduleDirectoryOf(const void* address);
 
-// Directory (with its final '/') and file name. Backslashes count as '/'.
+// Returns the directory with its final '/', and the file name. Backslashes count as '/'.
 std::pair<std::string, std::string> splitPath(std::string_view path);
 std::string directoryWithTrailingSlash(std::string_view path);
 

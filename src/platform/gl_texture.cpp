@@ -53,7 +53,8 @@ struct OpenGL {
         return version && !std::string_view(version).starts_with("OpenGL ES");
     }
 
-    // What went wrong before is not this library's; without a context there may be an error for ever.
+    // Forgets errors from before our own calls. Without a context there may be no end of errors, so this stops after a
+    // few.
     void clearErrors() const
     {
         for (int i = 0; i < 8 && getError() != GL_NO_ERROR; ++i) {
@@ -69,7 +70,7 @@ const OpenGL& openGL()
     return functions;
 }
 
-// Tightly packed rows from host memory; the caller's own settings come back afterwards.
+// Lets OpenGL read tightly packed rows from host memory. The destructor restores the caller's own settings.
 class PackedUnpacking {
 public:
     PackedUnpacking()
@@ -123,7 +124,7 @@ constexpr UploadFormat uploadFormats[] = {
     {ZelkResourceFormatPlanarFloat, GL_RGBA, GL_FLOAT, true},
 };
 
-// Three planes, one after the other, become pixels of four values.
+// Turns three planes, which lie one after the other, into pixels of four values.
 template <class Value>
 void interleave(const void* planes, void* pixels, uint64_t count, Value alpha)
 {
@@ -161,7 +162,7 @@ public:
     void release() override { delete this; }
 
 private:
-    // After a failure the caller's own texture is still the bound one and must not be written.
+    // When this fails, the caller's own texture is still bound and must not be written.
     bool bind(GLuint name)
     {
         gl.bindTexture(GL_TEXTURE_2D, name);

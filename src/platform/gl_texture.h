@@ -9,8 +9,8 @@
 
 namespace zelk {
 
-// A texture that shows images of one size. Back-end libraries make their own, so the order of operations is fixed.
-// All of them need the caller's OpenGL context to be current.
+// A texture that shows images of one size. Back-end libraries make their own, so don't change the order of the
+// functions. Call them only while the caller's OpenGL context is current.
 class TextureResource {
 public:
     virtual uint64_t width() = 0;
@@ -20,13 +20,13 @@ public:
     virtual bool needsRecreate(void* context, void* commandQueue, uint32_t width, uint32_t height, uint32_t format) = 0;
     virtual bool uploadFromResource(void* resource, uint32_t format, uint32_t* target, uint32_t* texture) = 0;
     virtual bool uploadFromHost(const void* data, uint32_t format, uint32_t* target, uint32_t* texture) = 0;
-    virtual void release() = 0; // ends the object
+    virtual void release() = 0; // destroys the object
     virtual ~TextureResource() = default;
 };
 
 constexpr ZelkResourceFormat preferredGlTextureFormat = ZelkResourceFormatRgba8;
 
-// Null without an OpenGL library, without a current context, or when the context can't hold such a texture.
+// Returns null without an OpenGL library, without a current context, or when the context can't hold such a texture.
 std::unique_ptr<TextureResource> createGLTextureResource(uint32_t width, uint32_t height);
 
 } // namespace zelk

@@ -1,5 +1,3 @@
-// Aligned memory and the page size, from POSIX.
-
 #include "platform/memory.h"
 
 #include <algorithm>

@@ -8,7 +8,7 @@
 
 namespace zelk {
 
-// The alignment is a power of two and a multiple of a pointer's size; null when there is no such memory.
+// The alignment must be a power of two and a multiple of a pointer's size. Returns null when memory runs out.
 void* alignedAlloc(uint64_t size, uint64_t alignment);
 void alignedFree(void* pointer);
 
@@ -17,7 +17,6 @@ void limitAccess(void* block, uint64_t size, uint64_t taken);
 
 uint64_t systemPageSize();
 
-// To the next multiple of a page, block, sector or alignment.
 constexpr uint64_t roundUp(uint64_t value, uint64_t unit)
 {
     return (value + unit - 1) / unit * unit;

@@ -1,5 +1,5 @@
-// Conversion of floating-point numbers from files and callers to integers. A plain cast is undefined for NaN and
-// for values out of range.
+// Converts floating-point numbers from files and callers to integers. A plain cast is undefined for NaN and for values
+// out of range.
 
 #pragma once
 

@@ -7,11 +7,11 @@
 
 namespace zelk {
 
-// Set while a factory lives, and so while anything lives that a caller got from one.
+// True while a factory lives. Every codec keeps it alive.
 inline std::atomic<bool> isLibraryInUse = false;
 
-// For a static object. When the process exits with the library in use it is not destroyed: the host's own static
-// objects may hold a codec and end later, and a codec's threads may still run.
+// Holds a static object. When the process exits while the library is in use, the object is not destroyed: the host's
+// own static objects may hold a codec and end later, and a codec's threads may still run.
 template <class T>
 class ProcessWide {
 public:

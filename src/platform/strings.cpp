@@ -1,5 +1,3 @@
-// Counted UTF-8 strings, and the functions of the public interface that make and read them.
-
 #include "platform/strings.h"
 
 #include <atomic>
@@ -15,7 +13,7 @@ struct CFStringObject {
 namespace zelk {
 namespace {
 
-// Bytes of the character at the start of the text; 0 when it is no character.
+// Returns the length of the character at the start of the text in bytes, or 0 when it is not valid UTF-8.
 size_t characterLength(std::string_view text)
 {
     const auto byte = [&](size_t i) { return i < text.size() ? uint8_t(text[i]) : 0u; };
@@ -101,7 +99,7 @@ bool CFStringGetCString(CFStringRef string, char* buffer, long bufferSize, uint3
     return true;
 }
 
-// In UTF-16 units: one for each character, two for those of four bytes.
+// Counts UTF-16 units: one for each character, and two for characters of four bytes.
 long CFStringGetLength(CFStringRef string)
 {
     long length = 0;

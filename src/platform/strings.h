@@ -9,15 +9,16 @@
 
 namespace zelk {
 
-// A new string up to the text's first NUL; null when that is not UTF-8. The caller releases it.
+// Makes a string from the text up to its first NUL. Returns null when that is not UTF-8. The caller must release the
+// string.
 CFStringRef createCFString(std::string_view text);
 CFStringRef retainCFString(CFStringRef string);
 void releaseCFString(CFStringRef string);
 
-// The text of a string that is not null.
+// The string must not be null.
 const std::string& cfStringToString(CFStringRef string);
 
-// The text with every byte that is not part of a UTF-8 character replaced by U+FFFD.
+// Replaces every byte that is not part of a UTF-8 character with U+FFFD.
 std::string toValidUtf8(std::string_view text);
 
 } // namespace zelk

@@ -1,4 +1,5 @@
-// One mutex is enough for all workers: a task is a tile or a band of rows, and takes far longer than its handing out.
+// One mutex is enough for all workers: a task is a tile or a band of rows, and takes far longer than a worker needs to
+// fetch it.
 
 #include "platform/task_graph.h"
 
@@ -27,7 +28,7 @@ void TaskGraph::clear()
 
 void TaskGraph::begin()
 {
-    if (nodes.empty()) add({[](void*, uint32_t) {}, nullptr}); // so that it too completes on a worker
+    if (nodes.empty()) add({[](void*, uint32_t) {}, nullptr}); // so that an empty graph also completes on a worker
     ready.clear();
     ready.reserve(nodes.size());
     unfinishedNodes = nodes.size();
@@ -102,7 +103,7 @@ void TaskExecutor::runOneTask(WorkerThread::Lock& lock)
     const auto [graph, completion, context] = *run;
     const auto [node, index] = graph.takeTask();
     const Tasks& tasks = graph.nodes[node].tasks;
-    if (hasWork()) workReady.notify_one(); // which wakes the next in turn
+    if (hasWork()) workReady.notify_one(); // it will wake the next one in turn
     lock.unlock();
     tasks.run(tasks.context, index);
     lock.lock();

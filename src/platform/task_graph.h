@@ -1,5 +1,5 @@
-// Graphs of small tasks on a fixed number of worker threads. One executor serves many graphs at once, the oldest first.
-// All memory is taken before a graph starts, so that one that has started always completes.
+// Runs graphs of small tasks on a fixed number of worker threads. One executor runs many graphs at once, the oldest
+// first. It takes all memory before a graph starts, so that a graph that has started always completes.
 
 #pragma once
 
@@ -11,7 +11,8 @@
 
 namespace zelk {
 
-// A function that is called once for each of `count` indices from `first` on, side by side where workers are free.
+// The executor calls `run` once for each of `count` indices from `first` on. Free workers make these calls at the same
+// time.
 struct Tasks {
     void (*run)(void* context, uint32_t index); // must not throw
     void* context;
@@ -19,10 +20,10 @@ struct Tasks {
     uint32_t count = 1; // at least 1
 };
 
-// Tasks and their order. It may be run again, and must not change or go away while it runs.
+// Holds tasks and their order. A graph may be run again. It must not change or be destroyed while it runs.
 class TaskGraph {
 public:
-    using Node = uint32_t; // of the nodes that are ready, the one that was added first goes first
+    using Node = uint32_t; // when several nodes are ready, the one that was added first goes first
     Node add(Tasks tasks);
     void addDependency(Node before, Node after);
     void clear(); // keeps the memory for the next use
@@ -32,7 +33,7 @@ private:
     static constexpr uint32_t noEdge = ~0u;
     struct Edge {
         Node after;
-        uint32_t next; // that leaves the same node
+        uint32_t next; // next edge that leaves the same node
     };
     struct NodeState {
         Tasks tasks;
@@ -48,7 +49,7 @@ private:
 
     std::vector<NodeState> nodes;
     std::vector<Edge> edges;
-    std::vector<Node> ready; // a heap of those with tasks that can start
+    std::vector<Node> ready; // a heap of the nodes that have tasks to start
     size_t unfinishedNodes = 0;
 };
 
@@ -57,8 +58,8 @@ public:
     explicit TaskExecutor(uint32_t workerCount); // starts them all, or throws
     ~TaskExecutor() { waitUntilIdle(); }
 
-    // Starts the graph and returns, or throws and has started nothing. The completion call comes on a worker after the
-    // last task, and may change, rerun or destroy the graph. The executor is idle once all completion calls have
+    // Starts the graph and returns. When it throws, it has started nothing. After the last task, a worker calls
+    // `completion`, which may change, rerun or destroy the graph. The executor is idle once all these calls have
     // returned.
     void run(TaskGraph& graph, void (*completion)(void* context), void* context);
     void waitUntilIdle();

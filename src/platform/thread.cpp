@@ -8,8 +8,8 @@ namespace {
 
 thread_local const WorkFor* innermostWork = nullptr;
 
-// What a thread of the library's does last. As its destructor is still due on the thread, the library stays mapped
-// until the thread has left it, even when the caller closes the library meanwhile.
+// Holds what the current thread calls last. The system keeps the library mapped until the destructor of this
+// thread-local object has run, so the caller may close the library while the thread is still ending.
 std::function<void()>& lastCall()
 {
     thread_local std::function<void()> call;

@@ -1,4 +1,4 @@
-// The library's threads: each has a name, knows whom it works for, and keeps the library mapped until it has left it.
+// The library's threads. Each has a name and an owner, and keeps the library mapped until it has ended.
 
 #pragma once
 
@@ -9,7 +9,7 @@
 
 namespace zelk {
 
-// While it lives, the current thread counts as one of the owner's.
+// The current thread counts as one of the owner's threads while this object lives.
 class WorkFor {
 public:
     explicit WorkFor(const void* owner);
@@ -21,19 +21,20 @@ private:
     const WorkFor* const outer;
 };
 
-// Whether the current thread was started for this owner, or works for it at the moment.
+// Returns whether the current thread was started for this owner, or works for it at the moment.
 bool isThreadOf(const void* owner);
 
-// Ends the current thread, which was started here, with this call as soon as it has no work left. An owner that is
-// released last by a thread of its own is destroyed in this way, as it can't join that thread.
+// Makes the current thread end with this call, as soon as it has no work left. The thread must be one of the library's.
+// An owner needs this when its own thread drops the last reference: the destructor can't join the thread that it runs
+// on.
 void endThreadWith(std::function<void()> call);
 
 // Runs the work on a new thread, or throws. The name is for debuggers and holds 15 characters at most. Returns once the
 // new thread keeps the library loaded; the caller may then unload it.
 void startDetachedThread(const void* owner, const char* name, std::function<void()> work);
 
-// A thread that sleeps on a condition until there is work, and serves it. Both functions are called with the mutex
-// locked; `serve` may unlock it meanwhile and must not throw.
+// A thread that sleeps until there is work, and then does it. It calls both functions with the mutex locked. `serve`
+// may unlock it meanwhile, and must not throw.
 class WorkerThread {
 public:
     using Lock = std::unique_lock<std::mutex>;
@@ -41,13 +42,13 @@ public:
         std::function<bool()> hasWork, std::function<void(Lock&)> serve);
     ~WorkerThread() { stop(); }
 
-    // Returns when there is no work left and the thread has ended.
+    // Waits until there is no work left and the thread has ended.
     void stop();
 
 private:
     std::mutex& mutex;
     std::condition_variable& changed;
-    bool stopping = false; // under the mutex
+    bool stopping = false; // guarded by the mutex
     std::thread thread;
 };
 

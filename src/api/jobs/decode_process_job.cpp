@@ -1,5 +1,5 @@
-// A job on the processor takes one step. With a back-end it takes two: the processor decodes into memory that the
-// device can reach, and the back-end develops the picture from there.
+// A job takes two steps when the processor decodes and a back-end develops the picture: the processor decodes into
+// memory that the device can reach, and the back-end goes on from there. All other jobs take one step.
 
 #include "api/jobs/decode_process_job.h"
 
@@ -44,7 +44,7 @@ HRESULT ZelkDecodeProcessJob::runNextStep()
         endUpload();
         return submitTo(*context.decoderPipeline);
     }
-    // A step that fails gives back what it got, and the job can be submitted again.
+    // After a failure, free what this step has allocated, so that the job can be submitted again.
     const HRESULT result = guarded([this] { return request.gpuProcessing ? uploadStaged() : runStaged(); });
     if (result < 0) context.releaseBuffers(request.buffers);
     return result;
@@ -79,7 +79,7 @@ HRESULT ZelkDecodeProcessJob::uploadStaged()
         return makeJobBuffer(resource, size, JobBufferKind::PipelineResource);
     };
 
-    // Where processor and device share memory, the planes are decoded in place.
+    // Where the processor and the device share memory, we decode straight into the device's resource.
     const bool shared = context.pipeline == ZelkPipelineMetal;
     const uint32_t size = state().decodedBufferSize;
     buffers.decodedResource = create(size, shared ? ZelkResourceUsageHostToDevice : ZelkResourceUsageDevice);

@@ -1,4 +1,4 @@
-// Turns a compressed frame into decoded planes, into a picture, or the planes into the picture.
+// Decodes a compressed frame, develops decoded planes into a picture, or does both.
 
 #pragma once
 
@@ -11,7 +11,7 @@ namespace zelk {
 
 class ZelkDecodeProcessJob final : public ZelkDispatchedJob {
 public:
-    // Takes over the buffer set. The image is null when none is asked for.
+    // Takes over the buffer set. The image is null for a job that only decodes.
     ZelkDecodeProcessJob(ZelkCodec& codec, IZelkCallback* callback, IZelkFrame* frame, int32_t stepsTotal,
         Ref<ZelkProcessedImage> image, uint32_t jobFlags, JobProcessingMode mode, IZelkPost3DLut* lut,
         JobBufferSet& buffers);
@@ -25,12 +25,12 @@ private:
     HRESULT uploadStaged();
     void endUpload();
     template <class Target>
-    HRESULT submitTo(Target& target); // the scheduler or a back-end
+    HRESULT submitTo(Target& target); // submits to the scheduler or to a back-end
 
     const DecodeState& state() const { return *static_cast<const DecodeState*>(request.buffers.state.pointer); }
 
     PipelineContext& context;
-    const Ref<IZelkFrame> frame; // holds the bitstream
+    const Ref<IZelkFrame> frame; // keeps the bitstream in memory
     const Ref<IZelkPost3DLut> post3DLut;
     Ref<ZelkProcessedImage> processedImage;
     const uint32_t jobFlags;

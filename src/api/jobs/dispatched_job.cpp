@@ -1,5 +1,3 @@
-// Submission of jobs to the dispatcher.
-
 #include "api/jobs/dispatched_job.h"
 
 #include "api/jobs/job_dispatcher.h"
@@ -17,7 +15,7 @@ HRESULT ZelkDispatchedJob::Submit()
     State expected = State::Created;
     if (!state.compare_exchange_strong(expected, State::Submitted)) return E_FAIL;
     const HRESULT result = guarded([this] {
-        // The dispatcher's reference, made before the step: once that has started, nothing may fail any more.
+        // Make the dispatcher's reference before the step. Once the step has started, nothing may fail any more.
         std::list<Ref<ZelkDispatchedJob>> place{this};
         const HRESULT step = runNextStep();
         if (step >= 0) dispatcher.queueForCompletion(place);

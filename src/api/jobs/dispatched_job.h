@@ -1,5 +1,5 @@
-// The base of jobs that the dispatcher runs: some steps, each ended by a report from whoever did its work, and a
-// completion in the order of submission.
+// The base of the jobs that the dispatcher runs. Such a job has one or more steps. The scheduler or a back-end works on
+// a step and reports its end. Jobs complete in the order of submission.
 
 #pragma once
 
@@ -13,9 +13,9 @@ class JobDispatcher;
 
 class ZelkDispatchedJob : public ZelkJob {
 public:
-    // Runs the first step before it returns. After a failure the job may be submitted again.
+    // Starts the first step before it returns. When that fails, the caller may submit the job again.
     HRESULT Submit() override;
-    HRESULT Abort() override; // before Submit only
+    HRESULT Abort() override; // fails after Submit
 
 protected:
     ZelkDispatchedJob(ZelkCodec& codec, JobDispatcher& dispatcher, IZelkCallback* callback, int32_t stepsTotal);
@@ -23,17 +23,18 @@ protected:
     void* token() { return this; } // for JobStepReceiver::onJobStepDone
 
     JobDispatcher& dispatcher;
-    int32_t stepsDone = 0; // under the dispatcher's mutex, like the next
+    int32_t stepsDone = 0; // the dispatcher's mutex guards this and `success`
     bool success = true;
 
 private:
     friend class JobDispatcher;
     enum class State { Created, Submitted, Aborted };
 
-    // Starts the next step. Unless it fails, JobDispatcher::onJobStepDone follows once, perhaps before this returns.
+    // Starts the next step. When that succeeds, JobDispatcher::onJobStepDone is called once, perhaps before this
+    // returns.
     virtual HRESULT runNextStep() = 0;
 
-    // Makes the completion call.
+    // Reports the result to the caller's callback.
     virtual void complete() = 0;
 
     void recordStepResult(bool stepSucceeded);
@@ -41,7 +42,7 @@ private:
 
     const int32_t stepsTotal;
     std::atomic<State> state = State::Created;
-    std::list<ZelkDispatchedJob*> placeInSubmitQueue{this}; // made ahead, as the end of a step must not fail
+    std::list<ZelkDispatchedJob*> placeInSubmitQueue{this}; // allocated now, as the end of a step must not fail
 };
 
 } // namespace zelk

@@ -1,5 +1,3 @@
-// The common end of all jobs.
-
 #include "api/jobs/job.h"
 
 #include "api/codec.h"
@@ -12,8 +10,9 @@ ZelkJob::ZelkJob(ZelkCodec& codec, IZelkCallback* callback) : codec(codec), call
     codec.beginWork();
 }
 
-// The callback goes first, so that after WaitForJobs no job calls the caller's code any more. If it calls WaitForJobs
-// as it goes, it must not wait for this job.
+// Release the callback before the codec's count goes down, so that no job calls the caller's code after WaitForJobs.
+// The callback may itself call WaitForJobs from its destructor. The mark makes that call fail, since it would wait for
+// this job.
 ZelkJob::~ZelkJob()
 {
     {

@@ -1,4 +1,4 @@
-// Two threads serve all processing jobs of a codec: one runs steps, the other delivers completions.
+// Two threads serve all processing jobs of a codec: one starts their later steps, the other reports their results.
 
 #include "api/jobs/job_dispatcher.h"
 
@@ -9,7 +9,8 @@
 namespace zelk {
 namespace {
 
-// Whether the set has the buffers that the mode wants from the creator of a job, and no others.
+// Returns whether the set has the buffers that the mode needs from the creator of a job. A staged job must have none,
+// since it gets them itself.
 bool hasBuffersOf(JobProcessingMode mode, const JobBufferSet& buffers, bool wantsImage, bool needsLut)
 {
     switch (mode) {
@@ -40,7 +41,7 @@ JobDispatcher::JobDispatcher(ZelkCodec& codec)
 {
 }
 
-// Whoever may still report a step goes before those who are told of it.
+// Stop everything that reports steps before the thread that handles the reports.
 JobDispatcher::~JobDispatcher()
 {
     submitWorker.stop();
@@ -49,7 +50,7 @@ JobDispatcher::~JobDispatcher()
     completionWorker.stop();
 }
 
-// The pipeline counts as set up from the start, so that nobody changes the configuration while it is read.
+// Sets `initialised` before the set-up, so that nobody changes the configuration while the set-up reads it.
 HRESULT JobDispatcher::initialisePipeline(ZelkConfiguration& configuration)
 {
     const std::lock_guard lock(initialisationMutex);
@@ -135,7 +136,7 @@ void JobDispatcher::onJobStepDone(bool success, void* token)
 
 void JobDispatcher::submitQueueWorker(WorkerThread::Lock& lock)
 {
-    // Its own reference, as the step may end, and the job with it, before the call returns.
+    // Keep a reference: the step, and with it the job, may end before runNextStep returns.
     Ref<ZelkDispatchedJob> job = submitQueue.front();
     job->placeInSubmitQueue.splice(job->placeInSubmitQueue.end(), submitQueue, submitQueue.begin());
     lock.unlock();
@@ -150,7 +151,7 @@ void JobDispatcher::completionQueueWorker(WorkerThread::Lock& lock)
     completionQueue.pop_front();
     lock.unlock();
     job->complete();
-    job = nullptr; // perhaps the last reference to the job and its codec
+    job = nullptr; // this may end the job and its codec
     lock.lock();
 }
 

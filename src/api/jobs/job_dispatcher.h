@@ -23,22 +23,22 @@ enum class JobProcessingMode {
 class JobDispatcher final : public JobStepReceiver {
 public:
     explicit JobDispatcher(ZelkCodec& codec); // starts its two threads
-    ~JobDispatcher() override;                // when no job is left
+    ~JobDispatcher() override;                // call it only when no job is left
 
     void onJobStepDone(bool success, void* job) override;
 
-    // Does nothing, with S_FALSE, once the pipeline is set up.
+    // Returns S_FALSE and does nothing when the pipeline is already set up.
     HRESULT initialisePipeline(ZelkConfiguration& configuration);
-    bool isPipelineInitialised() const { return initialised; } // also while that goes on
+    bool isPipelineInitialised() const { return initialised; } // also true during the set-up
 
-    // What a job on this pipeline may ask for.
+    // Returns the flags that a job on this pipeline may have.
     uint8_t allowedJobFlags() const;
 
-    // The job takes over the buffer set; a failure leaves it with the caller.
+    // The job takes over the buffer set. After a failure the set still belongs to the caller.
     HRESULT createJob(IZelkJob** job, IZelkFrame* frame, uint32_t jobFlags, JobProcessingMode mode,
         IZelkCallback* callback, IZelkPost3DLut* lut, JobBufferSet& buffers);
 
-    // Takes a list of one job, whose first step has started.
+    // Adds a job whose first step has started. It comes in a list of its own, so that this needs no memory.
     void queueForCompletion(std::list<Ref<ZelkDispatchedJob>>& job);
 
     PipelineContext& context() { return pipelineContext; }
@@ -59,8 +59,8 @@ private:
     FrameJobScheduler frameJobScheduler;
 
     std::mutex queueMutex;                             // guards the queues and the progress of their jobs
-    std::list<ZelkDispatchedJob*> submitQueue;         // jobs whose next step is due
-    std::list<Ref<ZelkDispatchedJob>> completionQueue; // every submitted job
+    std::list<ZelkDispatchedJob*> submitQueue;         // jobs whose next step can start
+    std::list<Ref<ZelkDispatchedJob>> completionQueue; // all submitted jobs, until they complete
     std::condition_variable submitCondition;
     std::condition_variable completionCondition;
     WorkerThread submitWorker;

@@ -7,7 +7,7 @@
 namespace zelk {
 namespace {
 
-// How long a step that finds no memory is repeated: about a second.
+// When a step finds no memory, the queue tries it again for about a second.
 constexpr int maxPauses = 100;
 constexpr std::chrono::milliseconds pause{10};
 
@@ -74,11 +74,11 @@ void JobQueue::serveFirstJob(WorkerThread::Lock& lock)
     if (completes) job.state = State::Completed;
     lock.unlock();
     completes ? job.complete(result) : job.drop();
-    current.clear(); // perhaps the last reference to the job and its codec
+    current.clear(); // this may end the job and its codec
     lock.lock();
 }
 
-// Begins and ends with the mutex locked.
+// The mutex is locked when this starts and when it returns.
 HRESULT JobQueue::runStep(ZelkQueuedJob& job, WorkerThread::Lock& lock)
 {
     using State = ZelkQueuedJob::State;

@@ -1,4 +1,4 @@
-// A thread that works through jobs one step at a time. Reads and exports have one each.
+// A thread that works through jobs one step at a time. A codec has one for reads and one for exports.
 
 #pragma once
 
@@ -26,28 +26,29 @@ private:
     friend class JobQueue;
     enum class State { Idle, Running, Aborted, Completed };
 
-    // The next step, on the queue's thread without a lock. S_FALSE: more steps follow, after those of other jobs.
-    // E_OUTOFMEMORY: nothing was done, and the step is tried again when memory may have come free. Anything else ends
-    // the job.
+    // Does the next step. The queue's thread calls this without a lock. S_FALSE means that more steps follow, after
+    // those of other jobs. E_OUTOFMEMORY means that the step did nothing; the queue tries it again when memory may have
+    // come free. Any other result ends the job.
     virtual HRESULT runStep() = 0;
 
-    // Makes the completion call. Comes once, and never after an abort that succeeded.
+    // Reports the result to the caller's callback. The queue calls this once, and never after a successful Abort.
     virtual void complete(HRESULT result) = 0;
 
-    // Comes in place of the completion when the queue lets go of an aborted job, which its caller may still hold.
+    // The queue calls this in place of complete() when it lets go of an aborted job. The caller may still hold that
+    // job.
     virtual void drop() {}
 
     JobQueue& queue;
     const Abortable abortable;
-    bool submitted = false; // under the queue's mutex, like the state
+    bool submitted = false; // the queue's mutex guards this and `state`
     State state = State::Idle;
 };
 
 class JobQueue {
 public:
-    JobQueue(const ZelkCodec& codec, const char* threadName); // it ends when no job is left
+    JobQueue(const ZelkCodec& codec, const char* threadName); // its destructor waits until no job is left
 
-    // Memory may have come free.
+    // Tells the queue that memory may have come free, so that it tries a waiting step again.
     void notify();
 
 private:

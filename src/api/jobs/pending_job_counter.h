@@ -1,4 +1,4 @@
-// Counts a codec's jobs and preparations for those who wait until there are none.
+// Counts a codec's jobs and preparations, so that threads can wait until there are none.
 
 #pragma once
 
@@ -16,7 +16,7 @@ public:
         ++count;
     }
 
-    // No waiter goes on before `alsoDo` has returned; its result is this call's.
+    // Calls `alsoDo` before any waiting thread can continue, and returns its result.
     template <class Action>
     auto lower(Action&& alsoDo)
     {

@@ -1,5 +1,3 @@
-// Answers for a picture, and the end of its memory.
-
 #include "api/jobs/processed_image.h"
 
 #include "api/codec.h"

@@ -1,5 +1,3 @@
-// The one table of clip attributes, and the kinds of its rows.
-
 #include "api/values/clip_attributes.h"
 
 #include "api/clip/clip_processing.h"
@@ -15,7 +13,7 @@ namespace {
 using Block = ClipProcessingBlock;
 using Key = ZelkMetadataKey;
 
-// A member of the block, or a member of that.
+// Returns a member of the block, or a member of that member.
 template <auto... members>
 auto& fieldOf(auto& block)
 {
@@ -37,7 +35,7 @@ constexpr ClipAttributeInfo number(ZelkClipAttribute attribute, Key key)
 template <auto limits, auto member>
 constexpr auto toneCurve = number<limits, &Block::toneCurve, member>;
 
-// The block has the name's index.
+// The block keeps the index of the name.
 template <auto index, const auto& names, auto indexOfName>
 constexpr ClipAttributeInfo name(ZelkClipAttribute attribute, Key key)
 {
@@ -52,7 +50,7 @@ constexpr ClipAttributeInfo name(ZelkClipAttribute attribute, Key key)
         }};
 }
 
-// There are only two generations, so they have a list in place of a range.
+// There are only two generations, so callers get a list of them in place of a range.
 constexpr ClipAttributeInfo colourScience(ZelkClipAttribute attribute, Key key)
 {
     auto row = number<colourScienceGenerationLimits, &Block::colourScienceGeneration>(attribute, key);
@@ -64,7 +62,7 @@ constexpr ClipAttributeInfo colourScience(ZelkClipAttribute attribute, Key key)
     return row;
 }
 
-// A caller gets what "automatic" comes to.
+// When the setting is automatic, callers get whether the compression is on.
 constexpr ClipAttributeInfo gamutCompression(ZelkClipAttribute attribute, Key key)
 {
     auto row = number<flagLimits, &Block::gamutCompression>(attribute, key);

@@ -1,4 +1,4 @@
-// The attributes of a clip: where a processing block and the metadata keep each, and what a camera allows for it.
+// Lists the attributes of a clip: where the processing block and the metadata keep each one, and which values it takes.
 
 #pragma once
 
@@ -18,12 +18,13 @@ struct ClipAttributeInfo {
     ZelkMetadataKey key;
     HRESULT (*get)(const ClipProcessingBlock&, VARIANT&);
 
-    // For settings, which are all that can be set but the parts of the sidecar's 3D LUT. An automatic gamut compression
-    // gives a null entry; an unknown name changes nothing.
+    // Only settings have these two. All attributes that callers can set are settings, except for the parts of the
+    // sidecar's 3D LUT. toMetadata returns a null entry for automatic gamut compression. fromMetadata ignores an
+    // unknown name.
     MetadataEntry (*toMetadata)(const ClipProcessingBlock&) = nullptr;
     void (*fromMetadata)(ClipProcessingBlock&, const MetadataEntry&) = nullptr;
 
-    // For those that have one. A list returns its length and may be given null.
+    // An attribute may have a range or a list. giveList returns the length, also when `values` is null.
     void (*giveRange)(VARIANT& low, VARIANT& high) = nullptr;
     uint32_t (*giveList)(VARIANT* values) = nullptr;
 
@@ -32,13 +33,13 @@ struct ClipAttributeInfo {
 
 std::span<const ClipAttributeInfo> clipAttributeInfo();
 
-// Null for an attribute that is unknown or can't be set.
+// Returns null for an attribute that is unknown or that callers can't set.
 const ClipAttributeInfo* findWritableClipAttribute(ZelkClipAttribute attribute);
 
-// E_FAIL for an attribute of an absent 3D LUT.
+// Returns E_FAIL for an attribute of a 3D LUT that the clip doesn't have.
 HRESULT getClipAttribute(const ClipProcessingBlock& block, ZelkClipAttribute attribute, VARIANT* value);
 
-// Every out pointer may be null. Lists are written whole, whatever the array holds.
+// Every out pointer may be null. A list is always written whole, so the caller's array must have room for all of it.
 HRESULT getClipAttributeRange(
     const CameraCalibration& calibration, ZelkClipAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly);
 HRESULT getClipAttributeList(const CameraCalibration& calibration, ZelkClipAttribute attribute, VARIANT* values,

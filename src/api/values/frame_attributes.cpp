@@ -1,5 +1,3 @@
-// The table of frame attributes, and the ISO values that a camera offers.
-
 #include "api/values/frame_attributes.h"
 
 #include "api/values/object.h"
@@ -12,11 +10,11 @@
 namespace zelk {
 namespace {
 
-// Those that can be set.
+// These are the attributes that callers can set.
 constexpr struct FrameAttributeInfo {
     ZelkFrameAttribute attribute;
     ZelkMetadataPerFrameKey key;
-    void (*giveRange)(VARIANT& low, VARIANT& high) = nullptr; // for those that have one
+    void (*giveRange)(VARIANT& low, VARIANT& high) = nullptr; // null when the attribute has no range
 } frameAttributes[] = {
     {ZelkFrameAttributeIso, ZelkMetadataPerFrameKey::Iso},
     {ZelkFrameAttributeKelvin, ZelkMetadataPerFrameKey::WhiteBalanceKelvin, giveLimits<kelvinLimits>},

@@ -1,4 +1,4 @@
-// The attributes of a frame: the key that keeps each, and what a camera allows for it.
+// Lists the attributes of a frame: the key under which the metadata keeps each one, and which values a camera allows.
 
 #pragma once
 
@@ -11,20 +11,20 @@
 
 namespace zelk {
 
-// The key that keeps an attribute in the metadata; nothing for one that can't be set.
+// Returns the metadata key of an attribute, or nothing for one that callers can't set.
 std::optional<ZelkMetadataPerFrameKey> keyOfFrameAttribute(ZelkFrameAttribute attribute);
 
-// Every out pointer may be null. Lists are written whole, whatever the array holds.
+// Every out pointer may be null. A list is always written whole, so the caller's array must have room for all of it.
 HRESULT getFrameAttributeRange(
     const CameraCalibration& calibration, ZelkFrameAttribute attribute, VARIANT* low, VARIANT* high, bool* readOnly);
 HRESULT getFrameAttributeList(const CameraCalibration& calibration, ZelkFrameAttribute attribute, VARIANT* values,
     uint32_t* count, bool* readOnly, float analogGain);
 
-// Here the count also says how many values the array holds. Throws nothing.
+// On entry, `count` says how many values the array can hold. This function doesn't throw.
 HRESULT getIsoList(const CameraCalibration& calibration, bool gainIsConstant, uint32_t* values, uint32_t* count,
     bool* readOnly, float analogGain);
 
-// Whether a frame of this gain can take the value: its ISO is one of that list.
+// Returns whether a frame with this analog gain can take the value. The camera may not offer every ISO at every gain.
 bool isOfferedAtGain(
     const CameraCalibration& calibration, ZelkMetadataPerFrameKey key, const MetadataEntry& value, float analogGain);
 

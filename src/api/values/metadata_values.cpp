@@ -1,5 +1,3 @@
-// Numbers, texts, pairs and blobs to variants and back.
-
 #include "api/values/metadata_values.h"
 
 #include "api/values/variant.h"

@@ -1,4 +1,4 @@
-// Metadata values as the variants that callers see.
+// Converts metadata values to the variants that callers see, and back.
 
 #pragma once
 
@@ -8,11 +8,11 @@
 
 namespace zelk {
 
-// Fills a fresh variant; E_FAIL for a type that has none, and then it is empty.
+// Doesn't release what the variant held before. Returns E_FAIL and leaves the variant empty when there is no value.
 HRESULT metadataValueToVariant(ZelkMetadataType type, const MetadataEntry& entry, VARIANT& variant);
 
-// The other way round, for a new value. E_INVALIDARG for a variant of another type than the key's, E_FAIL for keys
-// whose values can't be set.
+// Returns E_FAIL for types that callers can't set. When the variant has another type, it returns E_INVALIDARG, or
+// E_FAIL where a pair is expected.
 HRESULT variantToMetadataValue(ZelkMetadataType type, const VARIANT& variant, MetadataEntry& entry);
 
 } // namespace zelk

@@ -1,5 +1,5 @@
-// The base of every object that a caller sees: reference counting, QueryInterface from a list of interfaces,
-// counted pointers, and the one place where exceptions become result codes.
+// Holds what all objects of the public interface need: reference counting, QueryInterface, counted pointers, and the
+// function that turns exceptions into result codes.
 
 #pragma once
 
@@ -13,7 +13,8 @@
 
 namespace zelk {
 
-// A counted pointer. `Ref<T>::take(p)` takes over the reference that the caller of a maker gets.
+// A counted pointer. `Ref<T>::take(p)` takes over a reference that the caller already owns, such as that of a new
+// object.
 template <class T>
 class Ref {
 public:
@@ -49,14 +50,14 @@ public:
     T& operator*() const { return *object; }
     explicit operator bool() const { return object != nullptr; }
 
-    // The reference now belongs to whoever gets the pointer.
+    // Hands the reference over to the caller.
     T* release() { return std::exchange(object, nullptr); }
 
 private:
     T* object = nullptr;
 };
 
-// An object with a count of its own. It starts at 1 and answers IUnknown with its first interface.
+// An object that counts its references. The count starts at 1. QueryInterface returns the first interface for IUnknown.
 template <class First, class... Others>
 class Object : public First, public Others... {
 public:
@@ -87,7 +88,7 @@ protected:
     Object() = default;
     virtual ~Object() = default;
 
-    // Identifiers beside the listed interfaces: tear-offs and private ones. Counts the reference itself.
+    // QueryInterface leaves interfaces that are not in the list to this function, which also counts the reference.
     virtual HRESULT queryFurther(REFIID, void**) { return E_NOINTERFACE; }
     virtual void destroy() { delete this; }
 
@@ -103,7 +104,7 @@ private:
     }
 };
 
-// An interface that belongs to another object: counting and questions go to the owner.
+// An interface that lives inside another object. That owner counts the references and answers QueryInterface.
 template <class Interface>
 class TearOff : public Interface {
 public:
@@ -120,7 +121,7 @@ private:
     IUnknown& owner;
 };
 
-// Runs an operation of the public interface; whatever it throws becomes E_FAIL.
+// Runs an operation of the public interface. Returns E_FAIL when it throws.
 template <class Operation>
 HRESULT guarded(Operation&& operation) noexcept
 {
@@ -131,7 +132,6 @@ HRESULT guarded(Operation&& operation) noexcept
     }
 }
 
-// A value for the caller.
 template <class Value>
 HRESULT give(const Value& value, Value* out)
 {
@@ -140,7 +140,7 @@ HRESULT give(const Value& value, Value* out)
     return S_OK;
 }
 
-// An object for the caller: `make()` returns it with a reference.
+// Gives the caller the object that `make()` returns, along with its reference.
 template <class Interface, class Make>
 HRESULT giveObject(Interface** out, Make&& make)
 {
@@ -151,7 +151,7 @@ HRESULT giveObject(Interface** out, Make&& make)
     });
 }
 
-// A new string for the caller; E_FAIL when the text is not UTF-8.
+// Gives the caller a new string. Returns E_FAIL when the text is not UTF-8.
 inline HRESULT giveString(std::string_view text, CFStringRef* out)
 {
     if (!out) return E_POINTER;

@@ -1,5 +1,3 @@
-// The exported functions for value records and arrays.
-
 #include "api/values/variant.h"
 
 #include "platform/strings.h"
@@ -76,7 +74,7 @@ HRESULT SafeArrayGetLBound(const SAFEARRAY* array, uint32_t dimension, int64_t* 
     return S_OK;
 }
 
-// Counted in 32 bits without sign: an empty array from 0 ends at 4294967295.
+// The bound is an unsigned 32-bit number, so an empty array that starts at 0 ends at 4294967295.
 HRESULT SafeArrayGetUBound(const SAFEARRAY* array, uint32_t dimension, int64_t* bound)
 {
     const HRESULT result = SafeArrayGetLBound(array, dimension, bound);

@@ -1,4 +1,4 @@
-// Filling and reading the value records of the public interface.
+// Fills and reads the value records of the public interface.
 
 #pragma once
 
@@ -30,7 +30,7 @@ inline constexpr uint32_t variantTypeOf<CFStringRef> = VariantTypeString;
 template <>
 inline constexpr uint32_t variantTypeOf<SAFEARRAY*> = VariantTypeSafeArray;
 
-// What the record held before is not released, as a record that comes from a caller may never have been filled.
+// Doesn't release what the record held before, since a caller may pass a record that was never filled.
 template <class Value>
 requires(variantTypeOf<Value> != VariantTypeEmpty) void setVariant(VARIANT& variant, Value value)
 {
@@ -38,10 +38,11 @@ requires(variantTypeOf<Value> != VariantTypeEmpty) void setVariant(VARIANT& vari
     std::memcpy(&variant.value, &value, sizeof(value));
 }
 
-// A new string; the empty one when the text is not UTF-8.
+// Stores a new string, which is empty when the text is not UTF-8.
 void setVariantText(VARIANT& variant, std::string_view text);
 
-// One for each text, or none and an exception: a caller clears nothing after a failure.
+// Fills one record for each text. When it throws, it has cleared them all again, since callers clear nothing after a
+// failure.
 void setVariantTexts(VARIANT* variants, std::span<const char* const> texts);
 
 template <auto limits>
@@ -51,14 +52,14 @@ void giveLimits(VARIANT& low, VARIANT& high)
     setVariant(high, limits.high);
 }
 
-// The value, or null when the record holds another type. A string or an array may itself be null.
+// Returns null when the record holds another type. A string or an array in the record may itself be null.
 template <class Value>
 const Value* variantValue(const VARIANT& variant)
 {
     return variant.vt == variantTypeOf<Value> ? reinterpret_cast<const Value*>(&variant.value) : nullptr;
 }
 
-// The elements of an array of this type; an empty span with a null pointer for anything else.
+// Returns an empty span with a null pointer when the record holds no array of this type.
 template <class Element>
 std::span<const Element> arrayElements(const VARIANT& variant)
 {
@@ -68,7 +69,7 @@ std::span<const Element> arrayElements(const VARIANT& variant)
     return {static_cast<const Element*>(array->data), array->elementCount};
 }
 
-// A new array that starts at 0; throws std::bad_alloc.
+// Stores a new array that starts at 0. Throws std::bad_alloc when memory runs out.
 template <class Element>
 void setVariantArray(VARIANT& variant, std::span<const Element> elements)
 {
