@@ -178,13 +178,6 @@ struct Shared {
     Interface& operator*() const { return *object; }
 };
 
-template <class Interface>
-Owned<Interface> keep(Interface* lent)
-{
-    lent->AddRef();
-    return Owned<Interface>(lent);
-}
-
 // One that finds no room takes the place of another.
 template <class Interface, class Origin>
 class Pool {
