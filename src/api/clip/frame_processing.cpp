@@ -4,7 +4,6 @@
 
 #include "api/values/frame_attributes.h"
 #include "api/values/metadata_values.h"
-#include "api/values/variant.h"
 #include "container/movie_reader.h"
 
 namespace zelk {
@@ -12,17 +11,6 @@ namespace zelk {
 bool readFrameRecord(IZelkFrameProcessingAttributes& attributes, ZelkMetadataPerFrameRecord& record)
 {
     return attributes.QueryInterface(IID_ZelkMetadataPerFrameRecord, reinterpret_cast<void**>(&record)) == S_OK;
-}
-
-HRESULT getFrameAttribute(const ZelkMetadataPerFrameRecord& record, ZelkFrameAttribute attribute, VARIANT* value)
-{
-    if (!value) return E_POINTER;
-    VariantInit(value);
-    const auto key = attribute == ZelkFrameAttributeAnalogGain ? ZelkMetadataPerFrameKey::AnalogGain
-                                                               : keyOfFrameAttribute(attribute);
-    if (!key) return E_INVALIDARG;
-    if (key == ZelkMetadataPerFrameKey::AnalogGain && !(record.analogGain > 0)) return E_UNEXPECTED;
-    return metadataValueToVariant(frameMetadataKeyInfo(*key).valueType, frameMetadataValue(record, *key), *value);
 }
 
 ZelkFrameProcessingAttributes::ZelkFrameProcessingAttributes(

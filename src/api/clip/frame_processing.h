@@ -17,8 +17,6 @@ constexpr REFIID IID_ZelkMetadataPerFrameRecord = iid("66C22A15-E8CF-4D76-B239-0
 // The record behind an interface that a caller hands in. False for an object that is not this library's.
 bool readFrameRecord(IZelkFrameProcessingAttributes& attributes, ZelkMetadataPerFrameRecord& record);
 
-HRESULT getFrameAttribute(const ZelkMetadataPerFrameRecord& record, ZelkFrameAttribute attribute, VARIANT* value);
-
 class ZelkFrameProcessingAttributes final : public Object<IZelkFrameProcessingAttributes> {
 public:
     ZelkFrameProcessingAttributes(const ZelkMovieInfo& clip, const ZelkMetadataPerFrameRecord& record);

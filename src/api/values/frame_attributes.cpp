@@ -1,5 +1,6 @@
 #include "api/values/frame_attributes.h"
 
+#include "api/values/metadata_values.h"
 #include "api/values/object.h"
 #include "api/values/variant.h"
 #include "colour/setting_limits.h"
@@ -34,6 +35,17 @@ std::optional<ZelkMetadataPerFrameKey> keyOfFrameAttribute(ZelkFrameAttribute at
 {
     const FrameAttributeInfo* const row = findFrameAttribute(attribute);
     return row ? std::optional(row->key) : std::nullopt;
+}
+
+HRESULT getFrameAttribute(const ZelkMetadataPerFrameRecord& record, ZelkFrameAttribute attribute, VARIANT* value)
+{
+    if (!value) return E_POINTER;
+    VariantInit(value);
+    const auto key = attribute == ZelkFrameAttributeAnalogGain ? ZelkMetadataPerFrameKey::AnalogGain
+                                                               : keyOfFrameAttribute(attribute);
+    if (!key) return E_INVALIDARG;
+    if (key == ZelkMetadataPerFrameKey::AnalogGain && !(record.analogGain > 0)) return E_UNEXPECTED;
+    return metadataValueToVariant(frameMetadataKeyInfo(*key).valueType, frameMetadataValue(record, *key), *value);
 }
 
 HRESULT getFrameAttributeRange(

@@ -4,6 +4,7 @@
 
 #include "colour/camera_calibration.h"
 #include "corvantine_raw_api.h"
+#include "metadata/frame_metadata.h"
 #include "metadata/metadata_entry.h"
 #include "metadata/metadata_keys.h"
 
@@ -13,6 +14,9 @@ namespace zelk {
 
 // Returns the metadata key of an attribute, or nothing for one that callers can't set.
 std::optional<ZelkMetadataPerFrameKey> keyOfFrameAttribute(ZelkFrameAttribute attribute);
+
+// Returns E_UNEXPECTED for the analog gain of a frame that has recorded none.
+HRESULT getFrameAttribute(const ZelkMetadataPerFrameRecord& record, ZelkFrameAttribute attribute, VARIANT* value);
 
 // Every out pointer may be null. A list is always written whole, so the caller's array must have room for all of it.
 HRESULT getFrameAttributeRange(
