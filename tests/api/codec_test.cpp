@@ -1,4 +1,4 @@
-// The codec without a clip: its interfaces, its callback, preparations, and its end from any thread.
+// Tests the codec without a clip: its interfaces, its callback, preparations, and how it ends on any thread.
 
 #include "api/jobs/job_queue.h"
 #include "shortage.h"
@@ -66,7 +66,8 @@ TEST_F(CodecTest, APipelineWithoutBackEndFailsWhenItIsNeeded)
     releaseCFString(path);
 }
 
-// A callback that asks the codec for something as it goes would find its mutex locked.
+// The old callback calls the codec from its destructor. If the codec released it with its mutex locked, this test would
+// hang.
 TEST_F(CodecTest, ReleasesAReplacedCallbackWithoutALock)
 {
     struct AskingCallback final : TestCallback {
@@ -76,10 +77,10 @@ TEST_F(CodecTest, ReleasesAReplacedCallbackWithoutALock)
     };
     codec->SetCallback(Ref<IZelkCallback>::take(new AskingCallback(*codec)).get());
     EXPECT_EQ(codec->SetCallback(callback.get()), S_OK);
-    EXPECT_EQ(callback->referenceCount(), 1u); // taken away again by the other's end
+    EXPECT_EQ(callback->referenceCount(), 1u); // the old callback's destructor has removed this one again
 }
 
-// The job that the callback goes with is still counted.
+// The job releases its callback while it is still counted, so waiting for it would never end.
 TEST_F(CodecTest, RefusesToWaitInTheEndOfAJobsCallback)
 {
     struct WaitingCallback final : TestCallback {
@@ -135,7 +136,7 @@ TEST_F(CodecTest, ReportsAPreparationThatFails)
     EXPECT_EQ(reported, E_FAIL);
 }
 
-// When the wait is over, nothing that the library did still holds the codec or the callback.
+// After WaitForJobs, nothing that the library did may still hold the codec or the callback.
 TEST_F(CodecTest, LeavesNoReferencesBehindAfterWaiting)
 {
     for (int i = 0; i < 200; ++i) {
@@ -150,7 +151,8 @@ TEST_F(CodecTest, LeavesNoReferencesBehindAfterWaiting)
     }
 }
 
-// The caller lets go of everything at once, so the codec ends on one of its own threads. It needs no other for that.
+// The caller releases everything while a job runs, so one of the codec's own threads has to end the codec. It must not
+// need another thread for that.
 TEST_F(CodecTest, EndsWhenItsOwnThreadReleasesItLast)
 {
     codec = nullptr;
@@ -162,7 +164,7 @@ TEST_F(CodecTest, EndsWhenItsOwnThreadReleasesItLast)
             released.get_future().wait();
             waited.set_value(abandoned->WaitForJobs());
         };
-        abandoned->SetCallback(callback.get()); // which it keeps to its end
+        abandoned->SetCallback(callback.get()); // the codec keeps it until it ends
         threadSupply.refuse(0, 100);
         Ref<TestJob>::take(new TestJob(*abandoned, callback.get()))->Submit();
         abandoned->Release();
@@ -171,7 +173,7 @@ TEST_F(CodecTest, EndsWhenItsOwnThreadReleasesItLast)
         while (callback->referenceCount() > 1) std::this_thread::yield();
         ASSERT_FALSE(threadSupply.restore());
     }
-    // Each codec held the factory.
+    // Wait until the codecs have released the factory.
     while (factory->AddRef() > 2) {
         factory->Release();
         std::this_thread::yield();

@@ -1,4 +1,4 @@
-// Configuration, constants, pipelines and devices, as a caller finds them before he opens a clip.
+// Tests what callers use before they open a clip: configuration, constants, pipelines and devices.
 
 #include "../back_end/fake_back_end.h"
 #include "api/devices/pipeline_devices.h"
@@ -95,7 +95,7 @@ TEST_F(ConfigurationTest, KeepsWhatItIsTold)
     for (int& handle : handles) {
         EXPECT_EQ(configuration->SetPipeline(metal, &handle, &handle), S_OK);
         EXPECT_EQ(configuration->GetPipeline(nullptr, &context, &queue), S_OK);
-        EXPECT_EQ(context, &handles[0]); // the pipeline was chosen already, and stays with its handles
+        EXPECT_EQ(context, &handles[0]); // choosing the same pipeline again changes nothing
         EXPECT_EQ(queue, &handles[0]);
     }
     EXPECT_EQ(configuration->SetPipeline(processor, &handles, &handles), S_OK);
@@ -132,7 +132,7 @@ TEST_F(ConfigurationTest, KeepsTheCallersResourceManagerAcrossPipelines)
     EXPECT_EQ(advanced->SetResourceManager(nullptr), S_OK);
     EXPECT_NE(current(), own.get());
 
-    // From here on each pipeline gets a manager of its own, which knows the memory of its device alone.
+    // Now each pipeline gets a manager of its own, which knows only the memory of its device.
     for (const auto& [pipeline, type] :
         {std::pair(ZelkPipelineCuda, ZelkResourceTypeCuda), std::pair(processor, ZelkResourceTypeHost)}) {
         EXPECT_EQ(configuration->SetPipeline(pipeline, nullptr, nullptr), S_OK);
@@ -145,7 +145,8 @@ TEST_F(ConfigurationTest, KeepsTheCallersResourceManagerAcrossPipelines)
     }
 }
 
-// A manager that asks the configuration for something as it goes would find its mutex locked.
+// The manager calls the configuration from its destructor. If the configuration released it with its mutex locked, this
+// test would hang.
 TEST_F(ConfigurationTest, ReleasesAReplacedResourceManagerWithoutALock)
 {
     struct AskingManager final : Object<IZelkResourceManager> {
@@ -168,7 +169,7 @@ TEST_F(ConfigurationTest, ReleasesAReplacedResourceManagerWithoutALock)
     EXPECT_EQ(pipeline(), metal);
 }
 
-// A caller's manager that passes for the library's own would be called with operations that it doesn't have.
+// If the library took the caller's manager for its own, it would call functions that the manager doesn't have.
 TEST_F(ConfigurationTest, TellsResourceManagersApartWhileTheyChange)
 {
     const auto callers = Ref<IZelkResourceManager>::take(new ZelkResourceManager(processor, nullptr, *factory));
@@ -216,7 +217,7 @@ TEST_F(ConfigurationTest, ListsTheProcessorAsTheOnlyPipelineAndDevice)
     EXPECT_EQ(configuration->SetFromPipelineDevice(device), S_OK);
     EXPECT_EQ(codec->PreparePipelineForDevice(device, nullptr), S_OK);
     codec->WaitForJobs();
-    EXPECT_EQ(configuration->SetFromPipelineDevice(device), E_FAIL); // the pipeline stands
+    EXPECT_EQ(configuration->SetFromPipelineDevice(device), E_FAIL); // the pipeline is already set up
     EXPECT_EQ(devices->Next(), S_FALSE);
     EXPECT_EQ(devices->CreateDevice(&device), E_FAIL);
 
@@ -254,7 +255,7 @@ TEST_F(ConfigurationTest, ABackEndLibraryOffersItsDevicesTheDefaultFirst)
         EXPECT_EQ(devices->Next(), position == 0 ? S_OK : S_FALSE);
     }
 
-    // Its own code is no instruction set, so a caller has to choose one before the device can be used.
+    // The device starts without a valid instruction set, so callers must choose one before they use it.
     EXPECT_EQ(configuration->SetFromPipelineDevice(made[0].get()), E_FAIL);
     EXPECT_EQ(made[0]->SetBestInstructionSet(), S_OK);
     EXPECT_EQ(configuration->SetFromPipelineDevice(made[0].get()), S_OK);
@@ -269,7 +270,7 @@ TEST_F(ConfigurationTest, ABackEndLibraryOffersItsDevicesTheDefaultFirst)
     EXPECT_EQ(*static_cast<uint64_t*>(context), 1u);
 }
 
-// The back-end ends the process when a device goes too early.
+// These tests use a back-end that ends the process when a device is destroyed too early.
 class DeviceLifetimeTest : public ConfigurationTest {
 protected:
     DeviceLifetimeTest()
@@ -280,7 +281,7 @@ protected:
     }
     ~DeviceLifetimeTest() override { closeDynamicLibrary(library); }
 
-    // The configuration has the only reference.
+    // Leaves the only reference to the device with the configuration.
     void useNewDevice()
     {
         const auto device = Ref<IZelkPipelineDevice>::take(new ZelkPipelineDevice(ZelkPipelineMetal, 0, 0, *factory));

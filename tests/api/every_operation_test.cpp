@@ -1,4 +1,5 @@
-// Every operation of the header, with each of its allocations failing in turn: it never throws, and works afterwards.
+// Calls every operation of the header and lets each of its allocations fail in turn. The operation must not throw, and
+// must work afterwards.
 
 #include "api/clip/anamorphic.h"
 #include "decode/services/plugin_manager.h"
@@ -12,7 +13,8 @@
 namespace zelk::test {
 namespace {
 
-// For what an operation hands out: it is released at the end of the statement, unless it is kept.
+// Takes the object that an operation gives to its caller. It releases the object at the end of the statement, or passes
+// it to a keeper.
 template <class Interface>
 struct Out {
     Out() = default;
@@ -36,7 +38,8 @@ struct OutText {
 
 constexpr uint32_t bufferSize = 1 << 18;
 
-// One object of each kind, none of which has been asked anything that it doesn't need to exist.
+// Has one object of each kind. We call only what it takes to make them, so that the operations under test still have
+// all their work to do.
 struct World {
     World(const TemporaryFolder& folder, ZelkPipeline pipeline)
         : pipeline(pipeline), clipPath((folder / "clip.zelk").string()), outputPath((folder / "output").string())
@@ -78,10 +81,10 @@ struct World {
         frame->GetMetadataIterator(Out(frameMetadata));
         query<IZelkManualDecoderCpu>(*codec)->FillDecodeState(frame.get(), nullptr, nullptr, &state, sizeof state);
         finish(frame->CreateDecodeAndProcessJob(nullptr, nullptr, &job));
-        clip->SetMetadata(scene, text); // from here on its settings have to be gathered again
+        clip->SetMetadata(scene, text); // makes the clip gather its settings anew
     }
 
-    // Runs the job that was just made, if any, and tells how the work ended.
+    // Runs the job that was just made, if there is one. Returns the result of the work.
     HRESULT finish(HRESULT started)
     {
         if (job) {
@@ -109,7 +112,7 @@ struct World {
     Ref<IZelkPipelineDeviceIterator> devices;
     Ref<IZelkPipelineDevice> device;
     Ref<IZelkOpenGLInteropHelper> helper;
-    Ref<IZelkCodec> codec, newCodec; // the second has no pipeline yet
+    Ref<IZelkCodec> codec, newCodec; // newCodec has no pipeline yet
     Ref<IZelkResourceManager> manager;
     Ref<IZelkClip> clip;
     Ref<IZelkClipProcessingAttributes> clipCopy;
@@ -119,7 +122,7 @@ struct World {
     Ref<IZelkFrameProcessingAttributes> frameCopy;
     Ref<IZelkProcessedImage> image;
 
-    // Room for answers.
+    // The operations write their results here.
     IZelkJob* job = nullptr;
     HRESULT reported = E_NOTIMPL;
     Value values[32];
@@ -176,7 +179,7 @@ struct Operation {
 #define MOTION_CALLS(object) \
     CALL(object->GetSampleRate(w.floats) | object->GetSampleCount(w.numbers) | object->GetAxisCount(w.numbers))
 
-// Calls that only copy a number share a row. They all succeed, so a failure of any shows.
+// Calls that only copy a number share a row. All of them succeed, so the combined result shows any failure.
 const Operation operations[] = {
     CALL(Ref<IZelkFactory>::take(CreateCorvantineRawFactoryInstance()) ? S_OK : E_FAIL),
     CALL(CFRelease(CFStringCreateWithCString(nullptr, "a text that is kept on the heap", kCFStringEncodingUTF8)), S_OK),
@@ -236,7 +239,7 @@ const Operation operations[] = {
     CALL(w.finish(AS(ManualDecoderCpu, codec)->CreateProcessJob(
         &w.state, w.buffer.get(), w.buffer.get() + bufferSize / 4, w.buffer.get() + bufferSize / 2, &w.job))),
     CALL(AS(ManualDecoderGpu, codec)->GetWorkingBufferSize(&w.state, w.numbers)),
-    CALL([&] { // to the fake back-end, zeros are a resource without bytes
+    CALL([&] { // the fake back-end takes zeros for a resource without bytes
         if (w.pipeline == ZelkPipelineCpu) return S_OK;
         const auto decoder = AS(ManualDecoderGpu, codec);
         void* const zeros = w.buffer.get();
@@ -342,8 +345,8 @@ void failAllocations(const Operation& operation, ZelkPipeline pipeline, uint64_t
     }
 }
 
-// The tests share the table, so that they can run side by side. An export allocates more often than all the rest
-// together, so they share that one's allocations.
+// Each test takes a part of the table, so that they can run side by side. An export allocates more often than all the
+// rest together, so each test takes a part of its allocations.
 constexpr uint64_t testCount = 8;
 class EveryOperation : public testing::TestWithParam<uint64_t> {};
 INSTANTIATE_TEST_SUITE_P(Part, EveryOperation, testing::Range(uint64_t{0}, testCount));

@@ -1,4 +1,4 @@
-// The factory: one for the process, from the first call to the last release.
+// Checks that there is one factory for the process, from the first call to the last release.
 
 #include "api/factory.h"
 #include "decode/services/plugin_manager.h"

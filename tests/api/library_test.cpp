@@ -1,4 +1,4 @@
-// What callers rely on: the exported names, the values of the codes, and the header's list of metadata keys.
+// Checks what callers rely on: the exported names, the values of the codes, and the header's list of metadata keys.
 
 #include "corvantine_raw_api.h"
 #include "metadata/metadata_keys.h"

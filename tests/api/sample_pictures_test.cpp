@@ -1,4 +1,4 @@
-// Developed frames against pictures that were made apart from this library.
+// Compares developed frames with pictures that were made without this library.
 
 #include "api/values/variant.h"
 #include "platform/fnv1a.h"
@@ -25,8 +25,8 @@ struct SamplePicture {
     ZelkResolutionScale scale;
     std::vector<Setting<ZelkClipAttribute>> clipSettings;
     std::vector<Setting<ZelkFrameAttribute>> frameSettings;
-    int largestDifference; // in units of 65535; at most 5 samples of 100 may be more than 2 apart
-    uint32_t hash;         // of the samples that come out: the same on every machine
+    int largestDifference; // of 65535; at most 5 of 100 samples may differ by more than 2
+    uint32_t hash;         // of our own samples, which must be the same on every machine
 };
 void PrintTo(const SamplePicture& picture, std::ostream* out)
 {

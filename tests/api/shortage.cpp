@@ -1,4 +1,4 @@
-// Takes the place of operator new, of pthread_create and, through the linker's --wrap, of alignedAlloc and alignedFree.
+// Replaces operator new and pthread_create, and through the linker's --wrap also alignedAlloc and alignedFree.
 
 #include "shortage.h"
 

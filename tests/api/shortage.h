@@ -1,4 +1,4 @@
-// Memory and threads that run out when a test says so. It holds for the whole test program.
+// Lets memory and threads run out when a test says so. This works on the whole test program.
 
 #pragma once
 
@@ -7,18 +7,18 @@
 
 namespace zelk::test {
 
-// Counts requests, on all threads, and refuses some.
+// Counts the requests of all threads and refuses some of them.
 class Supply {
 public:
-    void refuse(uint64_t after, uint64_t count = 1); // lets so many requests pass first
-    bool restore();                                  // whether any was refused
+    void refuse(uint64_t after, uint64_t count = 1); // grants `after` more requests, then refuses `count`
+    bool restore();                                  // returns whether a request was refused
     bool grants();
 
 private:
     std::atomic<uint64_t> requests = 0, firstRefused = 0, endOfRefused = 0;
 };
 
-extern Supply memorySupply; // operator new and alignedAlloc, but not for the fake back-end
+extern Supply memorySupply; // for operator new and alignedAlloc, but never refuses the fake back-end
 extern Supply threadSupply;
 
 // Blocks from alignedAlloc that have not been freed.

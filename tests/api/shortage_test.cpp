@@ -1,5 +1,4 @@
-// The road from a file to a picture and an export, when memory or threads are short, and what stays of
-// its memory afterwards.
+// Checks that the library gets over a lack of memory or threads, and how much memory it keeps afterwards.
 
 #include "api/clip/anamorphic.h"
 #include "fuzz.h"
@@ -107,7 +106,7 @@ TEST_F(CodecTest, FailsWhileThereAreNoThreadsAndWorksAfterwards)
     }
     made->Release();
 
-    // Once the pipeline stands, no job needs another thread.
+    // Once the pipeline is set up, no job needs another thread.
     threadSupply.refuse(0, 1000);
     IZelkJob* job = nullptr;
     EXPECT_EQ(read(*openSample("variant1"), 0), S_OK);

@@ -1,4 +1,4 @@
-// A caller of the library for tests: a codec with a callback whose answers each test sets as it needs them, and clips.
+// Gives tests a codec with clips and a callback. Each test sets the functions of the callback that it needs.
 
 #pragma once
 
@@ -61,7 +61,7 @@ public:
     std::function<void(void*, HRESULT)> onPrepare;
 };
 
-// Not for interfaces without an identifier of their own: they have inherited that of IUnknown.
+// Doesn't work for interfaces without an identifier of their own, since they inherit that of IUnknown.
 template <class Interface>
 requires(Interface::id != IUnknown::id) Ref<Interface> query(IUnknown& object)
 {
@@ -95,7 +95,7 @@ protected:
     }
     Ref<IZelkClip> openSample(const std::string& name) { return openClip(*codec, samplePath(name)); }
 
-    // Submits the job, lets go of it and waits for what the callback says.
+    // Submits and releases the job, waits for it, and returns the result that the callback got.
     HRESULT finish(IZelkJob* job)
     {
         HRESULT reported = E_NOTIMPL;
@@ -128,7 +128,7 @@ protected:
     const Ref<IZelkFactory> factory = Ref<IZelkFactory>::take(CreateCorvantineRawFactoryInstance());
     const Ref<TestCallback> callback = Ref<TestCallback>::take(new TestCallback);
     Ref<ZelkCodec> codec = Ref<ZelkCodec>::take(new ZelkCodec(*factory));
-    Ref<IZelkFrame> frame; // of the last read
+    Ref<IZelkFrame> frame; // from the last job, like the image
     Ref<IZelkProcessedImage> image;
 };
 

@@ -1,5 +1,3 @@
-// The tone curve object: its answers to names, and its result codes.
-
 #include "api/tone_curve.h"
 
 #include <array>

@@ -1,4 +1,5 @@
-// Strings and value records for tests, released when they go out of scope, and metadata as plain texts.
+// Strings and value records that release themselves at the end of their scope, and functions that turn values and
+// metadata into plain texts.
 
 #pragma once
 
@@ -43,7 +44,7 @@ struct Value : VARIANT {
     operator const VARIANT*() const { return this; }
 };
 
-// The type and the value, such as "u16 5" or "f32 0.5 0.25"; a text without its type.
+// Returns the type and the value, such as "u16 5" or "f32 0.5 0.25". A text comes without its type.
 inline std::string describe(const VARIANT& variant)
 {
     std::ostringstream out;
@@ -73,7 +74,7 @@ inline std::string resultName(HRESULT result)
     return out.str();
 }
 
-// What a getter gives; its result code when that is a failure.
+// Returns the description of the value that a getter gives, or its result code when it fails.
 template <class Get>
 std::string valueFrom(Get get)
 {
@@ -92,7 +93,7 @@ std::string textFrom(Get get)
     return text;
 }
 
-// All that an iterator comes across; it belongs to this call.
+// Returns everything that the iterator finds, and releases the iterator.
 inline std::map<std::string, std::string> readMetadata(IZelkMetadataIterator* iterator)
 {
     std::map<std::string, std::string> metadata;

@@ -1,6 +1,6 @@
-// A decode back-end for tests: its device memory is ordinary memory that only its own operations may reach, and it
-// develops a frame by filling the picture with one byte of the decoded buffer. It ends the process when a context
-// goes before a resource or pipeline that was made in it.
+// A decode back-end for tests. Its device memory is ordinary memory that only its own operations may use. It develops a
+// frame by filling the picture with the first byte of the decoded buffer. It ends the process when a context is
+// released before a resource or pipeline that was made in it.
 
 #include "fake_back_end.h"
 
@@ -181,7 +181,7 @@ private:
 
 Services* const services = new Services;
 
-// Services last until their library is closed, which may be after the static objects of the process have gone.
+// The services must last until the library is closed, which may be after the process has destroyed its static objects.
 [[gnu::destructor]] void endServices()
 {
     delete services;

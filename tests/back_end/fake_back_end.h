@@ -1,4 +1,4 @@
-// What a test can tell the fake back-end and learn from it: its exported variable "fakeBackEnd".
+// Tests control and watch the fake back-end through its exported variable "fakeBackEnd".
 
 #pragma once
 
@@ -6,5 +6,5 @@
 
 struct FakeBackEnd {
     std::atomic<bool> canInitialise = true;
-    std::atomic<int> pipelines = 0, mostPipelines = 0; // at one time
+    std::atomic<int> pipelines = 0, mostPipelines = 0; // now, and the most at one time
 };

@@ -1,4 +1,4 @@
-// A library with an instruction set.
+// A library that tests load for a further instruction set. It has the built-in one.
 
 #include "decode/services/instruction_set_services.h"
 

@@ -1,4 +1,4 @@
-// The example programs with right and wrong arguments, and the helpers that callers copy from them.
+// Runs the example programs with right and wrong arguments, and tests the helpers that callers copy from them.
 
 #include "clip_maker.h"
 #include "frame_encoder.h"
@@ -17,7 +17,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// As PPM files hold them too: R, G, B, each big-endian in 16 bits.
+// Returns the samples as PPM files hold them: red, green, blue, each in 16 bits, big-endian.
 Bytes readPng(const fs::path& path)
 {
     const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path.c_str(), "rb"), std::fclose);
@@ -39,7 +39,7 @@ class Examples : public testing::Test {
 protected:
     Examples() { fs::copy_file(ZELK_TEST_DATA "/variant1.zelk", folder / "clip.zelk"); }
 
-    // Runs an example in the folder. Answers its status, which is above 128 after a signal.
+    // Runs an example in the folder and returns its status, which is above 128 after a signal.
     int run(const std::string& command)
     {
         const std::string line = "cd '" + (folder / "").string() + "' && '" ZELK_EXAMPLES "'/" + command + " 2>&1";
@@ -93,7 +93,7 @@ TEST_F(Examples, ClipToPngWritesThePicturesBesideTheClip)
     }
 }
 
-// More frames fail than may be in flight, in each of the two callbacks.
+// In each of the two callbacks, more frames fail than the program keeps in flight.
 TEST_F(Examples, ClipToPngGoesOnAfterFramesThatFail)
 {
     makeClip("gaps.zelk", {.frames = 10, .droppedFrames = {1, 2, 3, 4}});
@@ -107,7 +107,7 @@ TEST_F(Examples, ClipToPngGoesOnAfterFramesThatFail)
 TEST_F(Examples, ClipToPngNeedsNoMoreMemoryForMoreFrames)
 {
     makeClip("long.zelk", {.frames = 200});
-    setenv("ASAN_OPTIONS", "quarantine_size_mb=0", 1); // it would keep what is freed
+    setenv("ASAN_OPTIONS", "quarantine_size_mb=0", 1); // otherwise the sanitizer keeps freed memory
     const auto peakMegabytes = [&](const std::string& count) {
         EXPECT_EQ(run("clip_to_png long.zelk 0 full " + count), 0) << output;
         rusage usage{};
@@ -115,7 +115,7 @@ TEST_F(Examples, ClipToPngNeedsNoMoreMemoryForMoreFrames)
         return usage.ru_maxrss / 1024;
     };
     const long few = peakMegabytes("20");
-    EXPECT_LT(peakMegabytes("200"), few + 25); // the further pictures have 70 MB
+    EXPECT_LT(peakMegabytes("200"), few + 25); // the other 180 pictures take 70 MB
 }
 
 TEST_F(Examples, MeasureFrameSeesTheSettingsAndHearsTheSound)
@@ -180,7 +180,7 @@ TEST_F(Examples, SessionEndsAfterItsJobsWhenAnExceptionPasses)
         uint32_t Release() override { return --references; }
         std::atomic<uint32_t> reads = 0, references = 0;
     } counter;
-    Owned<IZelkClip> clip; // keeps the codec beyond the session
+    Owned<IZelkClip> clip; // keeps the codec alive after the session
     const auto readPastTheEnd = [&] {
         const CodecSession codec(counter);
         clip = codec.openClip(folder / "clip.zelk");

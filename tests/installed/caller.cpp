@@ -1,10 +1,10 @@
-// What a caller of the installed library needs at least.
+// The smallest program that uses the installed library.
 
 #include <corvantine_raw_api.h>
 
 static_assert(__cplusplus == 201703L, "the package has raised the host's standard");
 
-// Names that a host may have for its own ends.
+// A host may use these names itself.
 int code, iid;
 
 int main()

@@ -11,7 +11,7 @@ ln -s "$source/examples" examples
 ln -s "$build" build/release
 cp "$source/tests/data/variant1.zelk" build/sample/clip.zelk
 
-# A block of the README by its language and its place among those.
+# Prints a code block of the README, given its language and its number among the blocks of that language.
 block() {
     awk -v start="\`\`\`$1" -v place="$2" \
         '/^```/ { inside = $0 == start && ++count == place; next } inside' "$source/README.md"
@@ -21,7 +21,7 @@ block sh 1 >lines.sh
 bash -e lines.sh >output
 grep '^352 x 184, first pixel' output
 
-# Ends with the status 1, not by a signal, and says why.
+# Checks that the program ends with status 1, not by a signal, and says why.
 refuses() {
     local status=0
     ./first "${@:2}" 2>errors || status=$?
@@ -30,7 +30,7 @@ refuses() {
 refuses Usage
 refuses missing.zelk missing.zelk
 
-# The lines of the second block are those of an example, which is built and run in the same way.
+# The second block shows lines of an example. Build and run that example in the same way.
 block cpp 2 >quoted
 [ -s quoted ]
 sed 's/^ *//' examples/measure_frame.cpp >first.cpp

@@ -1,5 +1,5 @@
-// The shared library as a host loads it at run time. Nothing of it is linked here, nor anything that it needs, so all
-// of that has to be gone when the library is closed.
+// Loads the shared library at run time, as a host does. This program links neither the library nor anything that the
+// library needs, so all of that must be gone when the library is closed.
 
 #include "helpers.h"
 #include "temporary_folder.h"
@@ -13,7 +13,7 @@
 #include <sched.h>
 #include <thread>
 
-// The host has a function of this name for purposes of its own.
+// This host exports a function with the name of one of the library's.
 SAFEARRAY* SafeArrayCreate(uint32_t, uint32_t, const SafeArrayBound*)
 {
     return nullptr;
@@ -121,7 +121,7 @@ TEST_F(LoadingTest, LeavesNoThreadBehindHoweverOftenItIsUsed)
         read(*clip);
         codec->WaitForJobs();
 
-        // A thread of the host's submits a job and lives on.
+        // A thread of the host submits a job and lives on.
         std::promise<void> submitted, closed;
         std::thread other([&] {
             develop(kept.get());
@@ -166,7 +166,8 @@ TEST_F(LoadingTest, CallsItsOwnFunctionsWhateverTheHostExports)
     dlclose(library);
 }
 
-// Which may be a camera card. The loader knows the library by a path from where the host was at first.
+// The working directory may be a camera card, so nothing from there may run. The loader knows the library by a relative
+// path, which no longer leads to it from here.
 TEST_F(LoadingTest, RunsNoCodeFromTheWorkingDirectory)
 {
     namespace fs = std::filesystem;
@@ -182,7 +183,7 @@ TEST_F(LoadingTest, RunsNoCodeFromTheWorkingDirectory)
     factory.reset(FIND(CreateCorvantineRawFactoryInstance)());
     Owned<IZelkPipelineIterator> pipelines;
     check(factory->CreatePipelineIterator(0, into(pipelines)), "CreatePipelineIterator");
-    EXPECT_EQ(pipelines->Next(), S_FALSE); // the processor alone
+    EXPECT_EQ(pipelines->Next(), S_FALSE); // there is only the processor
     pipelines.reset();
     factory.reset();
     dlclose(library);
@@ -198,7 +199,7 @@ TEST_F(LoadingTest, GoesOnceAPreparationHasEnded)
     EXPECT_EQ(codec.release()->Release(), 0u);
     EXPECT_EQ(factory.release()->Release(), 0u);
     dlclose(library);
-    while (isMapped()) std::this_thread::yield(); // the preparation's thread may take a moment longer
+    while (isMapped()) std::this_thread::yield(); // the thread of the preparation may still be ending
 }
 
 TEST_F(LoadingTest, StaysAsLongAsAThreadNeedsIt)
@@ -218,7 +219,7 @@ TEST_F(LoadingTest, StaysAsLongAsAThreadNeedsIt)
             read(*openClip());
         }
         called.get_future().wait();
-        codec.reset(); // the preparation or the job holds the codec, and that the factory
+        codec.reset(); // the preparation or the job keeps the codec, which keeps the factory
         factory.reset();
         dlclose(library);
         EXPECT_TRUE(isMapped());
@@ -233,7 +234,7 @@ TEST_F(LoadingTest, NeedsNoSecondProcessor)
     ASSERT_EQ(sched_getaffinity(0, sizeof all, &all), 0);
     CPU_ZERO(&one);
     CPU_SET(sched_getcpu(), &one);
-    ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0); // for this thread and all that it starts
+    ASSERT_EQ(sched_setaffinity(0, sizeof one, &one), 0); // also applies to all threads that this one starts
     caller.onRead = develop;
     load();
     makeCodec();
@@ -246,7 +247,8 @@ TEST_F(LoadingTest, NeedsNoSecondProcessor)
     sched_setaffinity(0, sizeof all, &all);
 }
 
-// The globals of a host that links the library are made after the library's; those of one that loads it, before.
+// When a host links the library, its globals are made after the library's. When it loads the library, they are made
+// before.
 TEST_F(LoadingTest, ServesAGlobalOfTheHostAtExit)
 {
     struct Global {

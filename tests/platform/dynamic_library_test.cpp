@@ -1,5 +1,3 @@
-// Paths with either separator, and where this program lies.
-
 #include "platform/dynamic_library.h"
 
 #include <gtest/gtest.h>

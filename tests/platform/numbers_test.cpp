@@ -1,5 +1,3 @@
-// Conversion of any float to an integer.
-
 #include "platform/numbers.h"
 
 #include <cmath>

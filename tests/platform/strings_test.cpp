@@ -1,5 +1,3 @@
-// Only UTF-8 becomes a string, and strings measure themselves in UTF-16 units.
-
 #include "platform/strings.h"
 
 #include <array>
@@ -12,7 +10,7 @@ TEST(Strings, HoldOnlyUtf8)
 {
     struct Case {
         const char* text;
-        long length;          // in UTF-16 units; -1: no string
+        long length;          // in UTF-16 units, or -1 when there must be no string
         const char* repaired; // with replacement characters
     };
     constexpr Case cases[] = {

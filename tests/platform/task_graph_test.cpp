@@ -1,4 +1,5 @@
-// Graphs keep their order, whatever threads run them, and leave no thread behind.
+// Checks that tasks run in the order of their graph on any number of workers, and that the executor leaves no thread
+// behind.
 
 #include "platform/task_graph.h"
 #include "thread_count.h"
@@ -12,7 +13,8 @@
 namespace zelk {
 namespace {
 
-// A diamond over a row of plain numbers: each stage reads what the one before has written without any lock.
+// Two groups of tasks write numbers, and a last task adds them up without any lock. The sum is only right when the
+// graph keeps its order.
 struct Diamond {
     static constexpr uint32_t width = 50;
     TaskGraph graph;
@@ -89,7 +91,7 @@ TEST(TaskGraph, AnEmptyGraphCompletesAndMayBeDestroyedByItsCompletion)
         executor.run(
             *graph,
             [](void* context) {
-                std::this_thread::sleep_for(std::chrono::milliseconds(1)); // the executor isn't idle meanwhile
+                std::this_thread::sleep_for(std::chrono::milliseconds(1)); // waitUntilIdle must wait for this
                 delete static_cast<TaskGraph*>(context);
                 ++destroyed;
             },
@@ -123,7 +125,7 @@ TEST(TaskGraph, RunsAsManyWorkersAsAskedAndEndsThem)
                            --meeting.inside;
                        },
                 &meeting, 0, 4 * all});
-        // The other workers fall asleep before all are needed.
+        // Let the other workers fall asleep before the graph needs them all.
         const auto pause = [](void*, uint32_t) { std::this_thread::sleep_for(std::chrono::milliseconds(50)); };
         graph.addDependency(graph.add({pause, nullptr}), meet);
         executor.run(

@@ -1,5 +1,3 @@
-// Builds the atoms of a clip from its settings and lays its samples out in the file.
-
 #include "clip_maker.h"
 
 #include <algorithm>
@@ -108,7 +106,7 @@ Bytes runTable(std::string_view type, uint32_t version, const std::vector<Run>& 
     return atom(type, parts);
 }
 
-// What a track says of itself, and its samples as they were laid out in the file.
+// Describes a track, and its samples as we have laid them out in the file.
 struct Track {
     std::string handler = {}; // "vide", "soun", "tmcd" or "meta"
     Bytes description = {};   // the entry of the sample description
@@ -277,7 +275,7 @@ Bytes motionSamples(const MotionTrack& motion, uint32_t count)
         samples.insert(samples.end(), header.begin(), header.end());
         for (uint32_t axis = 0; axis < motion.floatsPerSample; ++axis) {
             const Bytes value = f32(motionValue(motion, sample, axis));
-            samples.insert(samples.end(), value.rbegin(), value.rend()); // alone in the file in little-endian order
+            samples.insert(samples.end(), value.rbegin(), value.rend()); // little-endian, unlike the header
         }
     }
     return samples;
@@ -397,7 +395,7 @@ Track addTimecode(const ClipSettings& clip, uint32_t frameCount, MediaWriter& me
     return track;
 }
 
-// Adds what is still missing up to the end of a frame.
+// Adds the sound that is still missing up to the end of a frame.
 void addSound(const ClipSettings& clip, const SoundTrack& sound, Track& track, uint32_t frameEnd, MediaWriter& media)
 {
     const uint64_t end = uint64_t(sound.rate) * clip.frameDuration * frameEnd / clip.timeScale;
@@ -409,7 +407,8 @@ void addSound(const ClipSettings& clip, const SoundTrack& sound, Track& track, u
     track.durations = {{track.sampleCount, 1}};
 }
 
-// The video track and, after it, those with the sound, which follows the frames that it belongs to.
+// Returns the video track, followed by the sound tracks. In the file, the sound of a chunk of frames comes right after
+// it.
 std::vector<Track> addFrames(
     const ClipSettings& clip, const PartFrames& frames, const std::vector<SoundTrack>& sound, MediaWriter& media)
 {
@@ -472,11 +471,11 @@ void writePart(const std::filesystem::path& path, const ClipSettings& clip, uint
 
     const PartFrames frames = framesOfPart(clip, part);
     const Bytes metadata = clipMetadata(clip, part);
-    // A header that comes first gets room enough; what is left over becomes a free atom.
+    // When the header comes first, we leave enough room for it and turn the rest into a free atom.
     const uint64_t mediaStart = clip.headerFirst ? 16384 + metadata.size() + frames.numbers.size() * 100 : 0;
     MediaWriter media(file, mediaStart + 40, clip.alignment);
 
-    // The first part alone has more than frames.
+    // Only the first part has sound, timecode and motion data.
     std::vector<Track> tracks = addFrames(clip, frames, part == 0 ? clip.sound : std::vector<SoundTrack>(), media);
     if (part == 0) {
         if (clip.hasTimecode) tracks.push_back(addTimecode(clip, frames.count, media));
@@ -601,7 +600,7 @@ Bytes readFile(const std::filesystem::path& path)
 
 void writeFile(const std::filesystem::path& path, const Bytes& bytes)
 {
-    // Emptying a file that is there already would wait for the disk.
+    // Overwrite an old file without emptying it first, since that would wait for the disk.
     std::ofstream file(path, std::ios::binary | (std::filesystem::exists(path) ? std::ios::in : std::ios::trunc));
     file.write(reinterpret_cast<const char*>(bytes.data()), std::streamsize(bytes.size()));
     if (!file.flush()) throw std::runtime_error("cannot write " + path.string());

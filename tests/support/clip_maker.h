@@ -1,5 +1,5 @@
-// Makes clips for tests, benchmarks and examples, written from the file format alone. The settings that nobody changes
-// give a short clip with everything a camera records:
+// Makes clips for tests, benchmarks and examples. It is written from the file format alone. The default settings give a
+// short clip with everything that a camera records:
 //
 //     writeClip(path, {.frames = 24, .droppedFrames = {3}});
 
@@ -32,7 +32,7 @@ MetadataItem floatItem(std::string key, float value);
 MetadataItem floatPairItem(std::string key, float first, float second);
 MetadataItem blobItem(std::string key, Bytes value);
 
-// Sound as its sample description labels it. Only version 2 tells floats and signed integers apart by flags.
+// Describes sound as the file labels it. Only version 2 has flags for floats and for signed integers.
 struct SoundTrack {
     uint32_t rate = 48000;
     uint32_t channels = 2;
@@ -45,14 +45,14 @@ struct SoundTrack {
 
     uint32_t bytesPerFrame() const { return channels * bits / 8; }
 };
-// What the track holds: a pattern that repeats only after a while, given by its place alone.
+// Returns the sound of the track: a pattern that depends only on the place and repeats only after a while.
 Bytes soundBytes(const SoundTrack& track, uint64_t firstFrame, uint64_t frameCount);
 
 struct MotionTrack {
     std::string stream = "gyroscope"; // or "accelerometer"
     uint32_t rate = 200;
     uint32_t floatsPerSample = 3;
-    bool tellsFloats = true; // otherwise a reader takes 3
+    bool tellsFloats = true; // when false, readers take 3
 };
 float motionValue(const MotionTrack& track, uint32_t sample, uint32_t axis);
 
@@ -63,7 +63,8 @@ struct ClipSettings {
     uint32_t timeScale = 24; // of each part; the clip's frame rate is parts x timeScale / frameDuration
     uint32_t frameDuration = 1;
 
-    // A frame of the clip, from its header on. Without one, frames have a header and nothing worth decoding.
+    // Returns a frame of the clip, beginning with its header. Without this function, frames have a valid header and
+    // nothing worth decoding.
     std::function<Bytes(uint32_t frame)> frame = {};
     std::function<ZelkMetadataPerFrameRecord(uint32_t frame)> frameMetadata = {};
     std::set<uint32_t> droppedFrames = {};
@@ -75,7 +76,7 @@ struct ClipSettings {
     std::vector<SoundTrack> sound = {SoundTrack{}};
     std::vector<MotionTrack> motion = {MotionTrack{}, MotionTrack{.stream = "accelerometer"}};
 
-    // Added to what every clip needs, or in place of it.
+    // These are added to the metadata that every clip needs, or replace them.
     std::vector<MetadataItem> metadata = {};
     std::set<std::string> withoutMetadata = {};
 
@@ -84,7 +85,7 @@ struct ClipSettings {
     bool headerFirst = false;
     uint64_t alignment = 4096; // of chunks
     uint32_t framesPerChunk = 1;
-    uint64_t holeBeforeLastFrame = 0; // takes no room on the disk
+    uint64_t holeBeforeLastFrame = 0; // bytes that take no room on the disk
     uint32_t movieTimeScale = 0;      // 0: that of the video
     std::string videoFormat = "zelk";
     uint32_t codecVersion = 1;
@@ -93,24 +94,25 @@ struct ClipSettings {
     std::vector<uint32_t> syncSamples = {};       // from 1
 };
 
-// Also removes further parts that an earlier clip left under the same name.
+// Also removes the other parts of an earlier clip with the same name.
 void writeClip(const std::filesystem::path& path, const ClipSettings& settings = {});
 
-// A frame whose header is valid and whose one tile holds the frame's number, again and again.
+// Returns a frame with a valid header and one tile, which repeats the frame's number.
 Bytes placeholderFrame(uint32_t width, uint32_t height, uint32_t number, uint32_t tileBytes = 64);
 
-// The 256 bytes that stand before a frame.
+// Returns the 256 bytes of metadata that come before a frame.
 Bytes frameMetadataBlock(const ZelkMetadataPerFrameRecord& record);
 
-// For tests that damage a clip in one place.
+// Tests use these to damage a clip in one place.
 Bytes readFile(const std::filesystem::path& path);
 void writeFile(const std::filesystem::path& path, const Bytes& bytes);
-// Where an atom begins, such as "moov/trak:2/mdia/hdlr" for the third track's handler. Throws when there is none.
+// Returns where an atom begins. The path "moov/trak:2/mdia/hdlr" finds the handler of the third track. Throws when
+// there is no such atom.
 size_t findAtom(const Bytes& file, std::string_view path);
 void put16(Bytes& file, size_t offset, uint16_t value);
 void put32(Bytes& file, size_t offset, uint32_t value);
 void put64(Bytes& file, size_t offset, uint64_t value);
-// The same damage for the same seed: a few wrong values, mostly in the movie header, or a cut file.
+// Changes a few values, mostly in the movie header, or cuts the file. The same seed always gives the same damage.
 Bytes damageFile(Bytes file, uint32_t seed);
 
 } // namespace zelk::test

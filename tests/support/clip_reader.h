@@ -1,4 +1,4 @@
-// Reads clips as callers read them.
+// Opens clips and reads their frames through the library's reader.
 
 #pragma once
 
@@ -19,7 +19,7 @@ inline std::unique_ptr<ZelkMovieReader> openReader(const std::string& path)
     return reader;
 }
 
-// Room for a sample wherever it begins in a page.
+// Has room for a sample wherever it begins in a page.
 struct FrameBuffer {
     explicit FrameBuffer(uint64_t sampleSize)
         : size(inWholePages(sampleSize + systemPageSize())), bytes(makeAlignedBuffer<uint8_t>(size, systemPageSize()))
@@ -31,7 +31,7 @@ struct FrameBuffer {
     AlignedBuffer<uint8_t> bytes;
 };
 
-// The compressed frame as it stands in the file.
+// Returns the compressed frame as the file holds it.
 inline Bytes readStoredFrame(ZelkMovieReader& reader, uint64_t frame, uint32_t flags = 0)
 {
     const FrameBuffer buffer(reader.getFrameSampleInfo(frame, flags).byteCount);

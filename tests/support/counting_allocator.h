@@ -1,4 +1,4 @@
-// Memory for those who write movies, counted so that a test sees whether all of it comes back.
+// Gives memory to the movie writer and counts the blocks, so that a test sees whether it returns all of them.
 
 #pragma once
 
@@ -8,7 +8,7 @@
 
 namespace zelk::test {
 
-// The interface is a HeaderAllocator, perhaps with operations of its own.
+// The interface is HeaderAllocator or derives from it.
 template <class Interface = CVNQTMovie::HeaderAllocator>
 class CountingAllocator : public Interface {
 public:

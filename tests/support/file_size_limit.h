@@ -1,4 +1,4 @@
-// Lets no file of the process grow beyond a size, as a full disk would.
+// Lets no file of the process grow beyond a size, so that writing fails as on a full disk.
 
 #pragma once
 

@@ -1,4 +1,5 @@
-// Runs tests with random damage, for as many rounds as a test asks for, or as many as fit into ZELK_FUZZ_SECONDS.
+// Runs tests with random damage for the number of rounds that a test asks for, or for ZELK_FUZZ_SECONDS when that is
+// set.
 
 #pragma once
 
@@ -10,7 +11,7 @@
 
 namespace zelk::test {
 
-// Calls `run(random, round)`. A round always does the same, however many come before it.
+// Calls `run(random, round)`. A round does the same every time, since its number is the seed.
 template <class Run>
 void fuzz(uint32_t rounds, Run&& run)
 {

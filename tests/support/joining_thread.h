@@ -1,4 +1,4 @@
-// A thread that is waited for at the end of its scope; libc++ 16 has no std::jthread.
+// A thread that joins in its destructor. We can't use std::jthread, since libc++ 16 doesn't have it.
 
 #pragma once
 

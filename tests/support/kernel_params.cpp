@@ -1,4 +1,4 @@
-// The values make every stage visible: no two channels are treated alike.
+// The values treat no two channels alike, so that a mistake in any stage shows in the picture.
 
 #include "kernel_params.h"
 

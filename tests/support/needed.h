@@ -1,5 +1,5 @@
-// Tests that need something of the machine's. Without it they are skipped, unless ZELK_TESTS_NEED in the environment
-// names it: then they fail.
+// Some tests need something that not every machine has. Without it they are skipped, or fail when the environment
+// variable ZELK_TESTS_NEED names it.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// A folder of its own for a test's files, gone with its last user.
+// Makes an empty folder for a test's files, and removes it at the end.
 
 #pragma once
 

@@ -1,4 +1,4 @@
-// How many threads the process has. The system takes a moment to clear away one that has been joined.
+// Counts the threads of the process. After a thread has been joined, the system takes a moment to remove it.
 
 #pragma once
 
@@ -12,7 +12,8 @@ inline size_t threadCount()
     return size_t(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
 }
 
-// To compare later counts with: a sanitizer adds a thread of its own with the first one.
+// Returns a count to compare later ones with. A sanitizer adds a thread of its own along with the first one, so this
+// starts one before it counts.
 inline size_t threadCountAtRest()
 {
     pid_t first = 0;

@@ -1,4 +1,4 @@
-// Order, number and threads of completions, with jobs whose steps the tests end themselves.
+// Checks how often and in which order jobs complete. The tests themselves end the steps of their jobs.
 
 #include "api/jobs/dispatched_job.h"
 #include "joining_thread.h"
@@ -13,7 +13,7 @@
 namespace zelk::test {
 namespace {
 
-// Its steps answer what the test says and end when the test calls end().
+// Each step returns what the test's function returns. It ends when the test calls end().
 class TestJob final : public ZelkDispatchedJob {
 public:
     using Step = std::function<HRESULT(TestJob&)>;

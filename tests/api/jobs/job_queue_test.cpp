@@ -1,4 +1,4 @@
-// The thread of reads and exports, with jobs that do nothing but count.
+// Tests the queue of reads and exports with jobs that only count.
 
 #include "api/jobs/job_queue.h"
 #include "test_caller.h"
@@ -112,7 +112,7 @@ TEST_F(JobQueueTest, AStepWithoutMemoryIsTriedAgainForAWhile)
     tries = 0;
     makeJob([&](TestJob&) {
         ++tries;
-        codec->notifyQueues(); // memory that someone else is faster to take
+        codec->notifyQueues(); // memory comes free, but somebody else takes it first
         return E_OUTOFMEMORY;
     })->Submit();
     codec->WaitForJobs();
@@ -130,7 +130,7 @@ TEST_F(JobQueueTest, AJobThatWaitsForMemoryCanBeAborted)
     });
     job->Submit();
     tried.get_future().wait();
-    while (job->Abort() != S_OK) std::this_thread::yield(); // refused during a try
+    while (job->Abort() != S_OK) std::this_thread::yield(); // Abort fails while the step runs
     job = nullptr;
     codec->WaitForJobs();
     EXPECT_TRUE(results.empty());

@@ -1,5 +1,3 @@
-// The value records that callers without a COM runtime use.
-
 #include "api/values/variant.h"
 
 #include <gtest/gtest.h>
@@ -84,7 +82,7 @@ TEST(Variant, AnArrayWithoutMemoryHasNoElements)
     EXPECT_TRUE(arrayElements<float>(variant).empty());
 }
 
-// Counted in 32 bits this array would get no memory at all.
+// If the library calculated this size in 32 bits, it would allocate almost no memory for the array.
 TEST(Variant, AHugeArrayHasRoomForAllOrIsNull)
 {
     const SafeArrayBound bound{0, 0x40000001};

@@ -1,6 +1,6 @@
-// Calls the library from eight threads at random, through its public interface alone, and fails when an answer is none
-// that the interface allows, a job doesn't end exactly once, a picture comes out differently than before, or when
-// memory, threads or files stay behind.
+// Calls the library from eight threads at random, through its public interface alone. Fails when an operation returns a
+// result that the interface doesn't allow, when a job doesn't end exactly once, when a picture differs from an earlier
+// one that must be the same, or when memory, threads or files are left over.
 //   soak [SECONDS [SEED]]
 
 #include "api/values.h"
@@ -53,7 +53,7 @@ void expect(bool holds, const char* otherwise, Place place = Place::current())
     if (!holds) fail(otherwise, place);
 }
 
-// The line of the call says which operation gave the wrong answer.
+// When this fails, it names the line of its caller, and so the operation that gave the wrong result.
 void expect(HRESULT result, std::initializer_list<HRESULT> allowed = {S_OK}, Place place = Place::current())
 {
     if (std::ranges::count(allowed, result) == 0) fail("answer " + zelk::test::resultName(result), place);
@@ -67,7 +67,7 @@ void waitUntil(Condition condition, const char* otherwise, Place place = Place::
     }
 }
 
-// The library's threads, which make callbacks, have dice of their own too.
+// Each thread has dice of its own, also the library's threads, which call our callbacks.
 thread_local std::mt19937 dice(seed + roundNumber);
 
 uint32_t below(size_t end)
@@ -146,13 +146,13 @@ struct Source {
     }
 };
 
-// What became of a job, which carries the address as its user data.
+// Records what became of a job. The job has the address of this record as its user data.
 struct Fate {
     const Source* source = nullptr;
     uint64_t frame = 0;
     std::string exportPath = {};
     bool lacksMemory = false;
-    std::atomic<size_t>* hash = nullptr; // of a picture that always comes out the same
+    std::atomic<size_t>* hash = nullptr; // of a picture that must always be the same
 
     std::atomic<int> submitted = 0, aborted = 0, completed = 0;
     HRESULT result = E_FAIL;
@@ -178,7 +178,7 @@ struct Shared {
     Interface& operator*() const { return *object; }
 };
 
-// One that finds no room takes the place of another.
+// Holds a few objects. When it is full, a new object replaces another.
 template <class Interface, class Origin>
 class Pool {
 public:
@@ -227,7 +227,7 @@ Buffer makeBuffer(size_t size)
     return Buffer(memory, std::free);
 }
 
-// Refuses now and then.
+// A resource manager that sometimes refuses memory.
 class ScarceMemory final : public IZelkResourceManager {
 public:
     HRESULT QueryInterface(REFIID, void**) override { return E_NOINTERFACE; }
@@ -284,7 +284,7 @@ Look makeLook(IZelkClip& clip, IZelkFrame& frame, size_t number)
     return look;
 }
 
-// For each picture that is always the same: clip, frame, scale, format and look.
+// Has the hash of each picture that must always be the same, by clip, frame, scale, format and look.
 using KnownPictures =
     std::vector<std::array<std::atomic<size_t>, 8 * std::size(scales) * std::size(formats) * lookCount>>;
 
@@ -306,7 +306,7 @@ void checkPicture(IZelkProcessedImage& image, std::atomic<size_t>* known)
     if (known && !known->compare_exchange_strong(before, hash)) expect(before == hash, "another picture than before");
 }
 
-// Two codecs with all that eight threads make of them.
+// Lets eight threads use two codecs, and everything that they get from these.
 class Round : Callback {
 public:
     Round(const std::vector<Source>& sources, KnownPictures& knownPictures, const std::filesystem::path& folder)
@@ -325,7 +325,8 @@ public:
         }
     }
 
-    // The codecs may be let go before their jobs end, whose callbacks still bring objects.
+    // Sometimes releases the codecs before their jobs have ended. The callbacks then still bring new objects, so we
+    // clear the pools again and again.
     ~Round()
     {
         jobs.clear();
@@ -478,7 +479,7 @@ private:
         if (result == S_OK) ++fate.aborted;
     }
 
-    // Most jobs are submitted at once; some are left to all threads.
+    // Submits most jobs at once. Puts some into a pool, where any thread may submit or abort them.
     void start(Owned<IZelkJob> job, Fate& fate)
     {
         expect(job->SetUserData(&fate));
@@ -653,7 +654,7 @@ private:
 
     // Frames
 
-    // The first two are read more often, so that many pictures are made again.
+    // Reads the first two frames more often, so that many pictures are made more than once.
     void readFrame()
     {
         const auto clip = clips.pick();
@@ -699,7 +700,7 @@ private:
         expect((*frame)->SetMetadata(Text(oneOf(keys)), someValue()), {S_OK, E_INVALIDARG, E_FAIL});
     }
 
-    // With the settings that clip and frame have at the moment.
+    // Uses the settings that the clip and the frame have at the moment.
     void developFrame()
     {
         const auto frame = frames.pick();
@@ -710,7 +711,7 @@ private:
         }
     }
 
-    // Chooses a picture that always comes out the same, and says where its hash stands.
+    // Chooses a picture that must always be the same, and notes where its hash is.
     const Look& choosePicture(IZelkFrame& frame, Fate& fate)
     {
         const size_t clip = size_t(fate.source - sources.data());
@@ -734,7 +735,7 @@ private:
         start(std::move(job), fate);
     }
 
-    // The same picture in buffers of the caller.
+    // Makes such a picture in buffers of the caller.
     void developByHand()
     {
         const auto picked = clips.pick();
@@ -791,7 +792,7 @@ private:
         if (result == S_OK) ++fate.submitted;
     }
 
-    // It is let go with its work on the way.
+    // Releases the codec while its jobs are still running.
     void useAnotherCodec()
     {
         if (!oneIn(8)) return;
@@ -864,14 +865,14 @@ private:
 
     std::mutex mutex; // guards the next two
     std::deque<Fate> fates;
-    std::vector<Buffer> frameBuffers; // they belong to frames until all is over
+    std::vector<Buffer> frameBuffers; // frames may use them until the end of the round
 
     Owned<IZelkFactory> factory{CreateCorvantineRawFactoryInstance()};
     std::array<Owned<IZelkCodec>, 2> codecs;
     std::vector<std::array<Look, lookCount>> looks; // of each intact clip
     Pool<IZelkClip, const Source> clips;
-    Pool<IZelkFrame, const Source> frames;      // used by all
-    Pool<IZelkFrame, const Source> freshFrames; // for whoever takes one
+    Pool<IZelkFrame, const Source> frames;      // any thread may use these
+    Pool<IZelkFrame, const Source> freshFrames; // only one thread uses each of these
     Pool<IZelkJob, Fate> jobs;
     Pool<IZelkProcessedImage, Fate> pictures;
 };
