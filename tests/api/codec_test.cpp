@@ -46,24 +46,22 @@ TEST_F(CodecTest, AnswersForItsCompanions)
 TEST_F(CodecTest, RefusesToOpenWhatIsNoClip)
 {
     IZelkClip* clip = nullptr;
-    const CFStringRef path = createCFString("/nowhere/clip.zelk");
+    const Text path("/nowhere/clip.zelk");
     EXPECT_EQ(codec->OpenClip(nullptr, nullptr), E_POINTER);
     EXPECT_EQ(codec->OpenClip(nullptr, &clip), E_INVALIDARG);
     EXPECT_EQ(codec->configuration().SetPipeline(ZelkPipelineCpu, nullptr, nullptr), S_OK);
     EXPECT_EQ(codec->OpenClip(path, &clip), E_FAIL);
     EXPECT_EQ(clip, nullptr);
     EXPECT_EQ(codec->configuration().SetPipeline(ZelkPipelineCpu, nullptr, nullptr), E_FAIL);
-    releaseCFString(path);
 }
 
 TEST_F(CodecTest, APipelineWithoutBackEndFailsWhenItIsNeeded)
 {
     IZelkClip* clip = nullptr;
-    const CFStringRef path = createCFString("/nowhere/clip.zelk");
+    const Text path("/nowhere/clip.zelk");
     EXPECT_EQ(codec->configuration().SetPipeline(ZelkPipelineCuda, nullptr, nullptr), S_OK);
     EXPECT_EQ(codec->OpenClip(path, &clip), E_FAIL);
     EXPECT_EQ(codec->configuration().SetPipeline(ZelkPipelineCpu, nullptr, nullptr), S_OK); // nothing was set up
-    releaseCFString(path);
 }
 
 // The old callback calls the codec from its destructor. If the codec released it with its mutex locked, this test would

@@ -17,23 +17,8 @@ namespace {
 
 constexpr ZelkPipeline processor = ZelkPipelineCpu, metal = ZelkPipelineMetal, unknown = ZelkPipeline(code("abcd"));
 
-std::string takeText(CFStringRef string)
-{
-    const std::string text = cfStringToString(string);
-    releaseCFString(string);
-    return text;
-}
-
 class ConfigurationTest : public CodecTest {
 protected:
-    ConfigurationTest()
-    {
-        void* found = nullptr;
-        codec->QueryInterface(IZelkConfiguration::id, &found);
-        configuration = Ref<IZelkConfiguration>::take(static_cast<IZelkConfiguration*>(found));
-        configuration->QueryInterface(IZelkConfigurationAdvanced::id, &found);
-        advanced = Ref<IZelkConfigurationAdvanced>::take(static_cast<IZelkConfigurationAdvanced*>(found));
-    }
     ~ConfigurationTest() override
     {
         configuration = nullptr;
@@ -49,8 +34,8 @@ protected:
         return value;
     }
 
-    Ref<IZelkConfiguration> configuration;
-    Ref<IZelkConfigurationAdvanced> advanced;
+    Ref<IZelkConfiguration> configuration = query<IZelkConfiguration>(*codec);
+    Ref<IZelkConfigurationAdvanced> advanced = query<IZelkConfigurationAdvanced>(*configuration);
 };
 
 TEST_F(ConfigurationTest, BeginsWithTheProcessorAndAllItsThreads)
@@ -190,15 +175,13 @@ TEST_F(ConfigurationTest, ListsTheProcessorAsTheOnlyPipelineAndDevice)
     IZelkPipelineIterator* pipelines = nullptr;
     ASSERT_EQ(factory->CreatePipelineIterator(7, &pipelines), S_OK);
     const auto ownedPipelines = Ref<IZelkPipelineIterator>::take(pipelines);
-    CFStringRef name = nullptr;
     ZelkPipeline pipeline{};
     uint32_t interop = 0;
     EXPECT_EQ(pipelines->GetPipeline(&pipeline), S_OK);
     EXPECT_EQ(pipeline, processor);
     EXPECT_EQ(pipelines->GetInterop(&interop), S_OK);
     EXPECT_EQ(interop, 7u);
-    EXPECT_EQ(pipelines->GetName(&name), S_OK);
-    EXPECT_EQ(takeText(name), "CPU");
+    EXPECT_EQ(textFrom([&](CFStringRef* name) { return pipelines->GetName(name); }), "CPU");
     EXPECT_EQ(pipelines->Next(), S_FALSE);
     EXPECT_EQ(pipelines->GetPipeline(&pipeline), E_FAIL);
     EXPECT_EQ(pipelines->Next(), E_FAIL);
@@ -209,10 +192,8 @@ TEST_F(ConfigurationTest, ListsTheProcessorAsTheOnlyPipelineAndDevice)
     const auto ownedDevices = Ref<IZelkPipelineDeviceIterator>::take(devices);
     ASSERT_EQ(devices->CreateDevice(&device), S_OK);
     const auto ownedDevice = Ref<IZelkPipelineDevice>::take(device);
-    EXPECT_EQ(device->GetName(&name), S_OK);
-    EXPECT_EQ(takeText(name), "NEON");
-    EXPECT_EQ(device->GetPipelineName(&name), S_OK);
-    EXPECT_EQ(takeText(name), "CPU");
+    EXPECT_EQ(textFrom([&](CFStringRef* name) { return device->GetName(name); }), "NEON");
+    EXPECT_EQ(textFrom([&](CFStringRef* name) { return device->GetPipelineName(name); }), "CPU");
     EXPECT_EQ(device->SetInstructionSet(code("avx2")), E_FAIL);
     EXPECT_EQ(configuration->SetFromPipelineDevice(device), S_OK);
     EXPECT_EQ(codec->PreparePipelineForDevice(device, nullptr), S_OK);
@@ -247,11 +228,10 @@ TEST_F(ConfigurationTest, ABackEndLibraryOffersItsDevicesTheDefaultFirst)
     std::array<Ref<IZelkPipelineDevice>, 2> made;
     for (uint32_t position = 0; position < 2; ++position) {
         IZelkPipelineDevice* device = nullptr;
-        CFStringRef name = nullptr;
         ASSERT_EQ(devices->CreateDevice(&device), S_OK);
         made[position] = Ref<IZelkPipelineDevice>::take(device);
-        EXPECT_EQ(device->GetName(&name), S_OK);
-        EXPECT_EQ(takeText(name), position == 0 ? "Fast device" : "Slow device");
+        EXPECT_EQ(textFrom([&](CFStringRef* name) { return device->GetName(name); }),
+            position == 0 ? "Fast device" : "Slow device");
         EXPECT_EQ(devices->Next(), position == 0 ? S_OK : S_FALSE);
     }
 
@@ -362,10 +342,8 @@ TEST_F(ConfigurationTest, OutlastsTheCallback)
 
 TEST_F(CodecTest, ConstantsDescribeACameraWithoutAClip)
 {
-    void* found = nullptr;
-    ASSERT_EQ(codec->QueryInterface(IZelkConstants::id, &found), S_OK);
-    const auto constants = Ref<IZelkConstants>::take(static_cast<IZelkConstants*>(found));
-    const CFStringRef camera = createCFString("Corvantine Camera 05"), nobody = createCFString("Corvantine Camera 99");
+    const auto constants = query<IZelkConstants>(*codec);
+    const Text camera("Corvantine Camera 05"), nobody("Corvantine Camera 99");
 
     VARIANT low{}, high{};
     bool readOnly = true;
@@ -399,8 +377,6 @@ TEST_F(CodecTest, ConstantsDescribeACameraWithoutAClip)
     EXPECT_EQ(constants->GetIsoList(camera, 0, nullptr, &isoCount, &readOnly, 1), S_OK);
     EXPECT_TRUE(readOnly);
     EXPECT_EQ(constants->GetIsoList(camera, 1, isos.data(), nullptr, nullptr, 1), E_INVALIDARG);
-    releaseCFString(camera);
-    releaseCFString(nobody);
 }
 
 } // namespace

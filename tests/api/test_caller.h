@@ -5,6 +5,7 @@
 #include "api/codec.h"
 #include "clip_maker.h"
 #include "temporary_folder.h"
+#include "values.h"
 
 #include <functional>
 #include <gtest/gtest.h>
@@ -72,10 +73,8 @@ requires(Interface::id != IUnknown::id) Ref<Interface> query(IUnknown& object)
 
 inline Ref<IZelkClip> openClip(IZelkCodec& codec, const std::string& path)
 {
-    const CFStringRef string = createCFString(path);
     IZelkClip* clip = nullptr;
-    EXPECT_EQ(codec.OpenClip(string, &clip), S_OK) << path;
-    releaseCFString(string);
+    EXPECT_EQ(codec.OpenClip(Text(path), &clip), S_OK) << path;
     return Ref<IZelkClip>::take(clip);
 }
 

@@ -1,24 +1,11 @@
 #include "api/tone_curve.h"
+#include "values.h"
 
 #include <array>
 #include <gtest/gtest.h>
 
 namespace zelk {
 namespace {
-
-class String {
-public:
-    String(const char* text) : string(text ? createCFString(text) : nullptr) {}
-    ~String()
-    {
-        if (string) releaseCFString(string);
-    }
-    String(const String&) = delete;
-    operator CFStringRef() const { return string; }
-
-private:
-    CFStringRef string;
-};
 
 struct Owner final : Object<IUnknown> {};
 
@@ -33,13 +20,13 @@ protected:
 
     HRESULT get(const char* cameraType, const char* gamma, uint32_t generation)
     {
-        return toneCurve.GetToneCurve(String(cameraType), String(gamma), generation, &values[0], &values[1], &values[2],
-            &values[3], &values[4], &values[5], &values[6], &videoBlackLevel);
+        return toneCurve.GetToneCurve(test::Text(cameraType), test::Text(gamma), generation, &values[0], &values[1],
+            &values[2], &values[3], &values[4], &values[5], &values[6], &videoBlackLevel);
     }
     HRESULT evaluate(const char* cameraType, uint32_t generation, float* samples, uint32_t count, float saturation)
     {
         return toneCurve.EvaluateToneCurve(
-            String(cameraType), generation, 0, samples, count, 1.58f, saturation, 0.40900773f, 1, 1.25f, 0, 1);
+            test::Text(cameraType), generation, 0, samples, count, 1.58f, saturation, 0.40900773f, 1, 1.25f, 0, 1);
     }
 };
 

@@ -16,6 +16,7 @@ namespace zelk::test {
 class Text {
 public:
     explicit Text(std::string_view text) : string(createCFString(text)) {}
+    explicit Text(const char* text) : string(text ? createCFString(text) : nullptr) {}
     Text(const Text&) = delete;
     Text& operator=(const Text&) = delete;
     ~Text() { releaseCFString(string); }

@@ -115,8 +115,7 @@ TEST_F(LoadingTest, LeavesNoThreadBehindHoweverOftenItIsUsed)
         Owned<IZelkFrame> kept;
         caller.onRead = [&](IZelkFrame* frame) {
             develop(frame);
-            frame->AddRef();
-            kept.reset(frame);
+            kept = keep(frame);
         };
         read(*clip);
         codec->WaitForJobs();
