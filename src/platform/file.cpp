@@ -1,5 +1,3 @@
-// Positioned transfers on a file descriptor, and the errors of the file system as exceptions.
-
 #include "platform/file.h"
 
 #include <algorithm>
@@ -54,7 +52,7 @@ void File::close()
 
 void File::closeAndRemove(const char* path)
 {
-    // While the file is open, no other can get its number.
+    // While the file is open, no other file can get its number.
     struct stat own, named;
     if (fstat(descriptor, &own) == 0 && lstat(path, &named) == 0 && own.st_dev == named.st_dev &&
         own.st_ino == named.st_ino)

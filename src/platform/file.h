@@ -16,10 +16,10 @@ public:
     File(const File&) = delete;
     File& operator=(const File&) = delete;
 
-    // To read a regular file; throws for pipes, folders and devices.
+    // Opens a regular file for reading. Throws for pipes, folders and devices.
     void open(const char* path);
     void close();
-    // Closes the file and removes it, unless the path has come to name another.
+    // Closes the file and removes it, unless the path now names another one.
     void closeAndRemove(const char* path);
     bool isOpen() const { return descriptor != -1; }
 
@@ -28,7 +28,7 @@ public:
     void truncate(int64_t length);
     void sync();
 
-    // The bytes moved, which may be fewer than asked for, or -1 with errno: the caller judges.
+    // These return how many bytes were moved, which may be fewer than asked for, or -1 with errno. They don't throw.
     int64_t readAt(void* buffer, uint64_t size, int64_t offset);
     int64_t writeAt(const void* buffer, uint64_t size, int64_t offset);
     int64_t writeAt(std::span<const iovec> buffers, int64_t offset);
@@ -40,10 +40,10 @@ private:
     uint64_t cachedBlockSize = 0;
 };
 
-// The block size to use for what a file system says of itself.
+// Returns the block size that we use for a file system with these sizes.
 uint64_t preferredBlockSize(uint64_t fileSystemBlock, uint64_t fragment);
 
-// Opens a new file for reading and writing; throws when the path exists already.
+// Opens a new file for reading and writing. Throws when the path already exists.
 void createNewFile(File& file, const char* path);
 
 } // namespace zelk

@@ -1,4 +1,4 @@
-// The system's lock on an open folder. It ends with its process, so a crash leaves none behind.
+// The system ends a lock with its process, so a crash leaves none behind.
 
 #include "platform/folder_lock.h"
 

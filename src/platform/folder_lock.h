@@ -1,4 +1,4 @@
-// An advisory lock on a folder, by which processes take turns at its files without a file of their own for that.
+// An advisory lock on a folder. Processes use it to take turns at the folder's files, and need no lock file for that.
 
 #pragma once
 
@@ -8,7 +8,7 @@ namespace zelk {
 
 class FolderLock {
 public:
-    // Waits for the lock of the folder in which the file lies. Holds nothing where that folder can't be opened or its
+    // Waits until it can lock the folder that contains the file. Locks nothing when the folder can't be opened or its
     // file system has no locks.
     explicit FolderLock(const std::string& filePath);
     ~FolderLock();

@@ -1,5 +1,3 @@
-// Buffered reading of a file.
-
 #include "platform/input_file.h"
 
 #include <cerrno>

@@ -1,5 +1,5 @@
-// A file to read through a stream. The standard library's own won't do where errors count: that of libc++ takes a
-// failed read for the end of the file.
+// Reads a file through a stream and throws when a read fails. The standard library's own class won't do: in libc++ it
+// takes a failed read for the end of the file.
 
 #pragma once
 
@@ -21,7 +21,7 @@ private:
     pos_type seekpos(pos_type position, std::ios_base::openmode) override;
 
     File file;
-    int64_t next = 0; // where the bytes after those in the buffer stand
+    int64_t next = 0; // where the file goes on after the bytes in the buffer
     std::array<char, 16384> buffer;
 };
 

@@ -12,7 +12,7 @@ namespace zelk {
 void* alignedAlloc(uint64_t size, uint64_t alignment);
 void alignedFree(void* pointer);
 
-// For the address sanitizer: of all the bytes that a block has taken, only the first `size` may be touched.
+// Tells the address sanitizer that only the first `size` of the `taken` bytes of a block may be used.
 void limitAccess(void* block, uint64_t size, uint64_t taken);
 
 uint64_t systemPageSize();

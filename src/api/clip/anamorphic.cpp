@@ -1,5 +1,3 @@
-// The settings of an anamorphic override.
-
 #include "api/clip/anamorphic.h"
 
 #include <algorithm>

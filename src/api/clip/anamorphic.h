@@ -1,4 +1,4 @@
-// The value object that overrides a clip's anamorphic ratio.
+// The object by which callers override a clip's anamorphic ratio.
 
 #pragma once
 
@@ -9,11 +9,11 @@
 
 namespace zelk {
 
-// In the order of anamorphicNames.
+// The order is that of anamorphicNames.
 inline constexpr std::array<ZelkAnamorphic, 6> anamorphicSettings = {ZelkAnamorphicDisabled, ZelkAnamorphic133,
     ZelkAnamorphic150, ZelkAnamorphic166, ZelkAnamorphic180, ZelkAnamorphic200};
 
-// The mode that an override asks for; nothing when it has none set.
+// Returns the mode that an override sets, or nothing when it sets none.
 std::optional<uint32_t> overriddenAnamorphicMode(IZelkAnamorphicOverride* anamorphic);
 
 class ZelkAnamorphicOverride final : public Object<IZelkAnamorphicOverride> {

@@ -1,5 +1,5 @@
-// The clip's operations. Those of the public interface open a session with the reader; the functions behind them
-// expect one and never open another.
+// The public operations open a session, which locks the clip's mutex. The functions behind them expect a session and
+// must not open another, which would wait for ever.
 
 #include "api/clip/clip.h"
 
@@ -25,7 +25,7 @@ namespace {
 
 using Key = ZelkMetadataKey;
 
-// Whether the clips of a camera model can be developed.
+// Returns whether clips of this camera model can be developed.
 bool isSupportedCameraModel(uint32_t model)
 {
     constexpr std::array<uint32_t, 6> refused = {0, 2, 19, 34, 35, 41};
@@ -41,14 +41,14 @@ constexpr LutKeys embeddedLutKeys = {
 constexpr LutKeys sidecarLutKeys = {
     Key::Post3DLutSidecarName, Key::Post3DLutSidecarTitle, Key::Post3DLutSidecarSize, Key::Post3DLutSidecarData};
 
-// 0 for a frame that needs no buffer or more than a caller can give.
+// Returns 0 for a frame without data, and for one that needs a larger buffer than a caller can give.
 uint32_t bufferSizeFor(uint64_t sampleSize)
 {
     const uint64_t size = sampleSize ? frameBufferSize(sampleSize) : 0;
     return size <= std::numeric_limits<uint32_t>::max() ? uint32_t(size) : 0;
 }
 
-// All 0 for a clip without sound.
+// Returns zeros for a clip without sound.
 CVNQTMovie::AudioTrackInfo soundOf(const ZelkMovieInfo& clip)
 {
     return clip.audio ? clip.audio->info : CVNQTMovie::AudioTrackInfo{};
@@ -95,7 +95,7 @@ ZelkClip::ZelkClip(ZelkCodec& codec, std::string path, IZelkAnamorphicOverride* 
         block.anamorphicMode = *overridden;
         block.anamorphicOverridden = true;
     }
-    const Session reportsNow(*this); // the clip stands, so the caller may hear of its sidecar
+    const Session reportsNow(*this); // the clip is ready, so the caller now gets the sidecar's reports
 }
 
 HRESULT ZelkClip::queryFurther(REFIID id, void** out)
@@ -161,7 +161,7 @@ HRESULT ZelkClip::GetHeight(uint32_t* height)
     return height ? GetResolution(0, nullptr, height) : E_POINTER;
 }
 
-// In steps of 1 / 65536.
+// Rounds the rate to a multiple of 1 / 65536.
 HRESULT ZelkClip::GetFrameRate(float* rate)
 {
     const uint64_t duration = info().frameDuration;
@@ -191,7 +191,7 @@ HRESULT ZelkClip::GetTimecodeInfo(uint32_t* startFrame, bool* dropFrame)
     return S_OK;
 }
 
-// Of the first frame that was recorded; those before it may have been dropped.
+// Returns the header of the first frame that was recorded. Frames before it may have been dropped.
 ZelkFrameHeader ZelkClip::firstFrameHeader()
 {
     const uint64_t first = reader.getFrameSampleInfo(0, acceptDroppedFrame).frame;
@@ -302,7 +302,8 @@ HRESULT ZelkClip::writeClipAttribute(Key key, const VARIANT* value)
     return block.sidecarLut ? S_OK : S_FALSE;
 }
 
-// What a caller learns as an invalid argument. The rest is up to the sidecar, whose refusal is a failure.
+// Checks the values for which callers get E_INVALIDARG. The sidecar checks all others, and callers get E_FAIL when it
+// refuses one.
 HRESULT ZelkClip::validateClipAttribute(Key key, const MetadataEntry& entry)
 {
     switch (key) {
@@ -401,7 +402,7 @@ void ZelkClip::fillBlock()
     blockIsValid = true;
 }
 
-// Null unless all four parts are there and fit together.
+// Returns null unless all four parts are there and fit together.
 Ref<ZelkPost3DLut> ZelkClip::makePost3DLut(LutMode source)
 try {
     const LutKeys& keys = source == embeddedLutMode ? embeddedLutKeys : sidecarLutKeys;
@@ -526,7 +527,7 @@ HRESULT ZelkClip::setSidecarFrameValue(uint64_t frame, ZelkMetadataPerFrameKey k
         [&] { return Session(*this)->sidecar().setPerFrameValue(frame, key, std::move(entry)) ? S_OK : E_FAIL; });
 }
 
-// Sound, from the first part's track
+// Sound, which only the first part has
 
 HRESULT ZelkClip::GetAudioFormat(uint32_t* format)
 {

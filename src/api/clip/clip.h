@@ -1,4 +1,4 @@
-// An open clip: its reader and sidecar behind one mutex, and everything that a caller asks of the whole clip.
+// An open clip. One mutex guards its reader, its sidecar and its settings.
 
 #pragma once
 
@@ -17,17 +17,18 @@ namespace zelk {
 
 class ZelkCodec;
 
-constexpr uint64_t roomAfterFrame = 15; // that decoders may load beyond a frame's end
+constexpr uint64_t roomAfterFrame = 15; // decoders may load so many bytes beyond a frame's end
 
-// Bytes of the buffer for a frame whose sample has this size: whole pages, also when the sample doesn't begin on one.
+// Returns the size of the buffer for a frame whose sample has this size. The buffer has room for whole pages, even when
+// the sample doesn't begin on one.
 uint64_t frameBufferSize(uint64_t sampleSize);
 
 class ZelkClip final : public Object<IZelkClip, IZelkClipEx, IZelkClipResolutions, IZelkClipAudio,
                            IZelkClipProcessingAttributes, IZelkMetadataAccess>,
                        private ZelkSidecarErrorDelegate {
 public:
-    // Throws whatever the reader throws, and std::runtime_error "Invalid camera.". The override may be null. A clone
-    // starts with the settings of its source as they stand, filled or not.
+    // Throws what the reader throws, and std::runtime_error for a camera that isn't supported. The override may be
+    // null. A clone starts with a copy of its source's settings, even when the source has not filled them yet.
     ZelkClip(ZelkCodec& codec, std::string path, IZelkAnamorphicOverride* anamorphic, ZelkClip* source = nullptr);
 
     HRESULT GetWidth(uint32_t* width) override;
@@ -81,8 +82,8 @@ public:
 
     HRESULT GetMetadataIterator(uint32_t filter, IZelkMetadataIterator** iterator) override;
 
-    // The clip's mutex for as long as the object lives, and the reader behind it. What the sidecar's reader has to
-    // report meanwhile reaches the caller after the mutex is free again.
+    // Locks the clip's mutex and gives access to the reader. The destructor unlocks the mutex, and only then tells the
+    // caller what the sidecar's reader has reported meanwhile.
     class Session {
     public:
         explicit Session(ZelkClip& clip) : clip(clip), lock(clip.mutex) {}
@@ -99,7 +100,7 @@ public:
     const ZelkMovieInfo& info() const { return reader.info(); }
     uint64_t frameCount() const { return info().frameCount; }
 
-    MotionStreamInfo motionStreamInfo(std::optional<ZelkMotionDataKind> kind) const; // without a kind, of both
+    MotionStreamInfo motionStreamInfo(std::optional<ZelkMotionDataKind> kind) const; // without a kind, of both together
     ClipProcessingBlock processingBlock();
     ZelkMetadataPerFrameRecord frameAttributeRecord(uint64_t frame, const ZelkMetadataPerFrameRecord& record);
     HRESULT setSidecarFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry);

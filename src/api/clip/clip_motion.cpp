@@ -1,5 +1,3 @@
-// Whatever a track stores, callers get three axes.
-
 #include "api/clip/clip_motion.h"
 
 #include "api/clip/clip.h"
@@ -50,7 +48,7 @@ HRESULT ZelkClipMotionStream<Interface>::ReadSamples(
     if (firstSample >= stored || count > stored - firstSample) return E_INVALIDARG;
     if (!kind) return E_NOTIMPL;
 
-    *samplesRead = 0; // for samples that can't be read
+    *samplesRead = 0; // stays 0 when the samples can't be read
     guarded([&] {
         const ZelkClip::Session reader(clip);
         const size_t floatCount = reader->motionDataFloatsPerSample(*kind);

@@ -1,5 +1,3 @@
-// The samples of a clip's motion sensors.
-
 #pragma once
 
 #include "api/values/object.h"
@@ -16,8 +14,8 @@ struct MotionStreamInfo {
     uint32_t sampleCount = 0;
 };
 
-// The samples of the gyroscope or the accelerometer, three floats each, whatever the track stores. Without a kind it
-// describes both together and has no samples of its own.
+// Gives the samples of the gyroscope or the accelerometer. Each sample has three floats, whatever the track stores.
+// Without a kind, this only describes both sensors together and has no samples.
 template <class Interface>
 class ZelkClipMotionStream final : public TearOff<Interface> {
 public:

@@ -1,5 +1,3 @@
-// The detached copy of a clip's settings, which a caller changes attribute by attribute.
-
 #include "api/clip/clip_processing.h"
 
 #include "api/values/frame_attributes.h"
@@ -75,7 +73,7 @@ HRESULT ZelkClipProcessingAttributes::setSetting(const ClipAttributeInfo& settin
     return S_OK;
 }
 
-// The 3D LUT stands as soon as its four parts fit together; until then the answer is S_FALSE and there is none.
+// Makes the 3D LUT as soon as its four parts fit together. Until then this returns S_FALSE, and there is no 3D LUT.
 HRESULT ZelkClipProcessingAttributes::setLutPart(ZelkMetadataKey key, const VARIANT& value)
 {
     const auto* text = variantValue<CFStringRef>(value);

@@ -1,5 +1,4 @@
-// The settings that decide how a clip is developed: condensed from its metadata into one block, and the detached copy
-// of them that a caller may change and hand to a job.
+// The settings that decide how a clip is developed, and the copy of them that callers may change and hand to a job.
 
 #pragma once
 
@@ -15,7 +14,8 @@
 
 namespace zelk {
 
-// A clip and a copy of its attributes answer it with a new copy of their block, which belongs to whoever asked.
+// For this identifier, QueryInterface of a clip or of a copy of its attributes returns a new ClipProcessingBlock. The
+// caller must delete it.
 constexpr REFIID IID_ClipProcessingBlock = iid("9843BE21-955E-421D-905B-76E35CDC69FE");
 
 struct ClipProcessingBlock {
@@ -35,15 +35,15 @@ struct ClipProcessingBlock {
     Ref<ZelkPost3DLut> sidecarLut;
     uint32_t anamorphicMode = 0;
     bool anamorphicOverridden = false;
-    bool isInherited = false; // by a clone, whose own metadata may say something else
+    bool isInherited = false; // true for a clone, whose own metadata may have other values
 
-    // The 3D LUT that the mode chooses; null without one.
+    // Returns the 3D LUT that the mode chooses, or null when there is none.
     ZelkPost3DLut* activePost3DLut() const { return lutFor(lutMode); }
     ZelkPost3DLut* lutFor(uint32_t mode) const;
     bool namesAbsentLut(std::string_view modeName) const;
 };
 
-// The block behind an interface that a caller hands in. False for an object that is not this library's.
+// Copies the block of a caller's attributes. Returns false when the object is not one of this library's.
 bool readProcessingBlock(IZelkClipProcessingAttributes& attributes, ClipProcessingBlock& block);
 
 class ZelkClipProcessingAttributes final : public Object<IZelkClipProcessingAttributes> {
@@ -65,7 +65,7 @@ private:
 
     const HeldPipeline pipeline;
     ClipProcessingBlock block;
-    // What the sidecar's 3D LUT is made of. Callers set the parts one by one.
+    // The parts of the sidecar's 3D LUT. Callers set them one by one.
     Ref<SharedFloatBuffer> lutData;
     std::string lutName;
     std::string lutTitle;

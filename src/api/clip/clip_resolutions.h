@@ -14,7 +14,7 @@ struct Resolution {
     uint32_t height;
 };
 
-// The picture's size at each scale, the largest first. A clip that is stored smaller has fewer scales.
+// Returns the picture's size at each scale, the largest first. A clip that is stored smaller has fewer scales.
 std::vector<Resolution> resolutionsOf(
     const ZelkFrameHeader& header, const FrameRectangle& cropRect, uint32_t anamorphicMode);
 

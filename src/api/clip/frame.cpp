@@ -1,5 +1,3 @@
-// Answers for a frame, and the state from which its jobs work.
-
 #include "api/clip/frame.h"
 
 #include "api/clip/frame_processing.h"
@@ -15,7 +13,7 @@
 namespace zelk {
 namespace {
 
-// Answered by a frame with its own address, without a reference.
+// For this identifier, QueryInterface returns the frame's own address, without a reference.
 constexpr REFIID IID_ZelkFrame = iid("CF071A7F-800C-48B4-A7DE-DDA1338E0311");
 
 } // namespace
@@ -221,7 +219,7 @@ HRESULT ZelkFrame::buildDecodeState(DecodeState& state, Ref<ZelkPost3DLut>& lut,
         return E_INVALIDARG;
     }
 
-    // Read once, as another thread may choose anew meanwhile.
+    // Read these only once, as another thread may change them meanwhile.
     const auto [scaleIndex, flip] = resolutionScaleToIndex(resolutionScale);
     const ZelkResourceFormat format = resourceFormat;
     const ScaledGeometry geometry = computeScaledGeometry(header, settings.cropRect, scaleIndex);
@@ -233,7 +231,7 @@ HRESULT ZelkFrame::buildDecodeState(DecodeState& state, Ref<ZelkPost3DLut>& lut,
     state = {};
     state.frameHeader = header;
     state.rawFrameSize = uint32_t(buffer.size());
-    state.frameHeader.frameSize = std::min(header.frameSize, state.rawFrameSize); // decoders stop there
+    state.frameHeader.frameSize = std::min(header.frameSize, state.rawFrameSize); // decoders stop at this size
     state.decodedBufferSize = bufferSizes->decoded;
     state.processedBufferSize = bufferSizes->processed;
     state.outputWidth = size.width;
@@ -275,7 +273,7 @@ HRESULT ZelkFrame::CreateDecodeAndProcessJob(
 {
     if (!job) return E_POINTER;
     *job = nullptr;
-    if (buffer.size() <= frameHeaderSize) return E_FAIL; // the header alone
+    if (buffer.size() <= frameHeaderSize) return E_FAIL; // there is only the header
     return guarded([&] {
         ZelkCodec& codec = clip->codec();
         const uint8_t jobFlags = codec.dispatcher().allowedJobFlags();

@@ -14,11 +14,11 @@ namespace zelk {
 class ZelkFrame final
     : public Object<IZelkFrame, IZelkFrameSizes, IZelkFrameProcessingAttributes, IZelkMetadataAccess> {
 public:
-    // The buffer begins with the converted frame header. It is the caller's unless its memory is given too.
+    // The buffer begins with the converted frame header. Without `memory`, it belongs to the caller.
     ZelkFrame(ZelkClip& clip, uint64_t index, const ZelkMetadataPerFrameRecord& record, std::span<uint8_t> buffer,
         std::shared_ptr<uint8_t> memory);
 
-    // The frame behind an interface that a caller hands in; null for an object that is not this library's.
+    // Returns the frame behind a caller's interface, or null when the object is not one of this library's.
     static ZelkFrame* of(IZelkFrame& frame);
 
     HRESULT GetFrameIndex(uint64_t* out) override;
@@ -47,8 +47,8 @@ public:
 
     HRESULT GetMetadataIterator(uint32_t filter, IZelkMetadataIterator** iterator) override;
 
-    // All that a job needs to know. Null attributes stand for the frame's own and its clip's. The 3D LUT is the one
-    // that the state describes, or null.
+    // Fills the state with all that a job needs to know. Null attributes stand for those of the clip and of the frame.
+    // `lut` gets the 3D LUT that the state describes, or null.
     HRESULT buildDecodeState(DecodeState& state, Ref<ZelkPost3DLut>& lut, uint8_t allowedJobFlags,
         IZelkClipProcessingAttributes* clipAttributes, IZelkFrameProcessingAttributes* frameAttributes);
 
@@ -63,7 +63,7 @@ private:
     const ZelkMetadataPerFrameRecord record; // as read
     const std::shared_ptr<uint8_t> memory;
     const std::span<uint8_t> buffer;
-    ZelkFrameHeader header; // a copy: a caller's buffer for the header alone may lie at any address
+    ZelkFrameHeader header; // a copy, since a caller's buffer for only the header may be unaligned
     std::atomic<ZelkResolutionScale> resolutionScale = ZelkResolutionScaleFull;
     std::atomic<ZelkResourceFormat> resourceFormat = ZelkResourceFormatRgba8;
 };

@@ -1,5 +1,3 @@
-// Frame attributes in a record of metadata, and their detached copy.
-
 #include "api/clip/frame_processing.h"
 
 #include "api/values/frame_attributes.h"

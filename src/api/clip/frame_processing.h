@@ -10,11 +10,11 @@ namespace zelk {
 
 struct ZelkMovieInfo;
 
-// Asks a frame or a copy of its attributes for its record. The out pointer is that of a ZelkMetadataPerFrameRecord,
-// which receives a copy.
+// For this identifier, QueryInterface of a frame or of a copy of its attributes writes a copy of the record to the out
+// pointer, which must be that of a ZelkMetadataPerFrameRecord.
 constexpr REFIID IID_ZelkMetadataPerFrameRecord = iid("66C22A15-E8CF-4D76-B239-010B28981D0A");
 
-// The record behind an interface that a caller hands in. False for an object that is not this library's.
+// Copies the record of a caller's attributes. Returns false when the object is not one of this library's.
 bool readFrameRecord(IZelkFrameProcessingAttributes& attributes, ZelkMetadataPerFrameRecord& record);
 
 class ZelkFrameProcessingAttributes final : public Object<IZelkFrameProcessingAttributes> {

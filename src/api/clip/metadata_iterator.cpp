@@ -1,5 +1,3 @@
-// Steps from one key that the caller may see to the next.
-
 #include "api/clip/metadata_iterator.h"
 
 #include "api/values/metadata_values.h"

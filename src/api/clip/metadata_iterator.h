@@ -1,4 +1,4 @@
-// Metadata as callers walk it: names as strings, values as variants.
+// Lets callers go through metadata, with names as strings and values as variants.
 
 #pragma once
 
@@ -8,7 +8,7 @@
 
 namespace zelk {
 
-// Which keys a caller gets to see: 1 those that are not internal, 2 every key, any other number none.
+// A filter chooses the keys that a caller sees. Any number other than these two hides all keys.
 constexpr uint32_t publicKeys = 1, allKeys = 2;
 bool metadataKeyPassesFilter(bool isInternal, uint32_t filter);
 
@@ -26,7 +26,7 @@ private:
 
     const Ref<ZelkClip> clip;
     const uint32_t filter;
-    ZelkMetadataIterator current; // only within a session of the clip
+    ZelkMetadataIterator current; // use it only within a session of the clip
 };
 
 class ZelkFrameMetadataIterator final : public Object<IZelkMetadataIterator> {

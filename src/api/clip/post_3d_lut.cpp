@@ -1,5 +1,3 @@
-// 3D LUT data in host memory, on the devices that ask for it, and as a text file.
-
 #include "api/clip/post_3d_lut.h"
 
 #include "api/values/variant.h"

@@ -1,4 +1,5 @@
-// A 3D look-up table that is applied after the colour processing. It never changes; a new one takes its place.
+// A 3D look-up table that is applied after the colour processing. The object never changes. Other values need a new
+// object.
 
 #pragma once
 
@@ -13,7 +14,7 @@
 
 namespace zelk {
 
-// Floats on whole pages, so that devices can take them as they are. The rest of the last page is zero.
+// Holds floats on whole pages, so that devices can copy them as they are. The rest of the last page is zero.
 class SharedFloatBuffer {
 public:
     explicit SharedFloatBuffer(std::span<const float> floats); // throws std::runtime_error "Failed to allocate"
@@ -34,7 +35,8 @@ private:
 
 class ZelkPost3DLut final : public Object<IZelkPost3DLut> {
 public:
-    // Null for size 0, or unless the data hold size^3 triplets: red, green, blue, with the red index slowest.
+    // Returns null when the size is 0 or the data don't hold size^3 triplets of red, green and blue. The red index
+    // changes slowest.
     static Ref<ZelkPost3DLut> make(
         HeldPipeline pipeline, std::string name, std::string title, uint16_t size, Ref<SharedFloatBuffer> data);
 

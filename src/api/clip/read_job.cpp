@@ -1,4 +1,4 @@
-// The read takes place on the codec's read thread, under the clip's mutex.
+// The codec's read thread reads the frame with the clip's mutex locked.
 
 #include "api/clip/read_job.h"
 

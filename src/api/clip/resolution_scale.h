@@ -1,4 +1,4 @@
-// The codes of the resolution scales, to an index and back.
+// Converts the codes of the resolution scales to indices and back.
 
 #pragma once
 
@@ -19,7 +19,7 @@ struct ScaleIndex {
     bool operator==(const ScaleIndex&) const = default;
 };
 
-// Any other code is that of the full scale, not flipped.
+// An unknown code counts as the full scale, not flipped.
 constexpr ScaleIndex resolutionScaleToIndex(ZelkResolutionScale scale)
 {
     for (uint32_t index = 0; index < resolutionScales.size(); ++index) {

@@ -1,4 +1,5 @@
-// One step of an export writes the head, one frame with its sound, or the motion data and the end.
+// The first step of an export opens the new file and writes its metadata. Then each step writes a frame with its sound,
+// and the last one writes the motion data and finishes the file.
 
 #include "api/clip/trim_job.h"
 
@@ -21,7 +22,7 @@ namespace {
 using Key = ZelkMetadataKey;
 using Metadata = std::map<Key, MetadataEntry>;
 
-// The new clip carries the 3D LUT as its embedded one, also when it was not switched on.
+// The new clip gets the 3D LUT as its embedded one, also when it was switched off.
 Metadata lutMetadata(const ClipProcessingBlock& block)
 {
     const bool takesEmbedded = !block.sidecarLut || (block.lutMode == embeddedLutMode && block.embeddedLut);
@@ -39,7 +40,7 @@ Metadata lutMetadata(const ClipProcessingBlock& block)
     return metadata;
 }
 
-// Every setting of a block. An automatic gamut compression has no value.
+// Returns every setting of a block. An automatic gamut compression gives a null value.
 Metadata settingsMetadata(const ClipProcessingBlock& block)
 {
     Metadata metadata;
@@ -150,7 +151,8 @@ uint64_t ZelkTrimJob::audioSampleAt(uint64_t frame) const
     return uint64_t(clipRate().sampleAt(frame, source.audio->info.sampleRate));
 }
 
-// What the clip shows at a frame, and until when. Each of its parts knows only of its own frames.
+// Returns the sample that the clip shows at a frame, and the frame at which it shows the next one. This asks every
+// part, since a part knows only its own frames.
 ZelkTrimJob::ShownFrame ZelkTrimJob::frameShownAt(ZelkMovieReader& reader, uint64_t frame) const
 {
     ShownFrame shown{{}, range.end};
@@ -168,7 +170,8 @@ ZelkTrimJob::ShownFrame ZelkTrimJob::frameShownAt(ZelkMovieReader& reader, uint6
     return shown;
 }
 
-// Writes the current frame and moves on to the next that was recorded. E_OUTOFMEMORY when there is no buffer now.
+// Writes the current frame and moves on to the next one that was recorded. Returns E_OUTOFMEMORY when there is no
+// buffer at the moment.
 HRESULT ZelkTrimJob::copyFrame()
 {
     const uint64_t frame = *currentFrame;
@@ -202,7 +205,7 @@ HRESULT ZelkTrimJob::copyFrame()
     return S_FALSE;
 }
 
-// False when there is no buffer now.
+// Returns false when there is no buffer at the moment.
 bool ZelkTrimJob::readSound(uint64_t first, uint64_t end, SampleBuffer& sound)
 {
     const ZelkAudioTrack& track = *source.audio;
@@ -252,8 +255,8 @@ void ZelkTrimJob::FreeScratch::operator()(uint8_t* buffer) const
     context->freeScratch(buffer);
 }
 
-// Not to be called within a session: the caller's resource manager may ask the clip something. It may also refuse. No
-// buffer is larger than its sizes can say.
+// Don't call this within a session, since the caller's resource manager may call the clip. Returns null when the
+// manager refuses, or when the size doesn't fit into its 32 bits.
 ZelkTrimJob::ScratchBuffer ZelkTrimJob::allocateBuffer(uint64_t size)
 {
     PipelineContext& context = codec.dispatcher().context();

@@ -21,7 +21,7 @@ public:
         uint64_t end;
     };
 
-    // Without settings those of the clip and of each frame hold.
+    // Without settings, the new clip gets those of the clip and of each frame.
     ZelkTrimJob(ZelkClip& clip, IZelkCallback* callback, const std::string& path, Range range,
         std::optional<ClipProcessingBlock> clipSettings,
         const std::optional<ZelkMetadataPerFrameRecord>& frameSettings);
@@ -32,14 +32,14 @@ private:
         void operator()(uint8_t* buffer) const;
     };
     struct ShownFrame {
-        ZelkFrameSample sample; // without bytes before the first frame that was recorded
+        ZelkFrameSample sample; // has no bytes before the first frame that was recorded
         uint64_t end;
     };
     struct FrameRate {
         uint64_t frames;
         uint64_t seconds;
 
-        // In whole numbers, so that a fractional rate loses no sample.
+        // This calculates in whole numbers, so that a fractional rate loses no sample.
         __uint128_t sampleAt(__uint128_t frame, uint32_t sampleRate) const
         {
             return frame * sampleRate * seconds / frames;
@@ -80,7 +80,7 @@ private:
     const ZelkMovieInfo& source;
     const bool copiesAudio;
     std::optional<uint64_t> currentFrame; // none before the file is open
-    std::optional<FrameRate> sensorRate;  // of the first exported frame that tells
+    std::optional<FrameRate> sensorRate;  // of the first exported frame that has one
     bool hasFrame = false;
     std::unique_ptr<ZelkMovieWriter> writer; // until the job ends
 };

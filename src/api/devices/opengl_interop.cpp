@@ -1,4 +1,4 @@
-// Keeps one texture resource for as long as the images fit it.
+// Uses the same texture resource again as long as the images fit it.
 
 #include "api/devices/opengl_interop.h"
 

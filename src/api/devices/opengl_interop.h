@@ -7,7 +7,7 @@
 
 namespace zelk {
 
-// Answers this identifier with its device.
+// For this identifier, the helper's QueryInterface returns its device.
 constexpr REFIID IID_PipelineDeviceOfHelper = iid("2B0D350D-8C17-431F-88AD-1E7945DF2F9F");
 
 class ZelkOpenGLInteropHelper final : public Object<IZelkOpenGLInteropHelper> {

@@ -12,7 +12,7 @@
 
 namespace zelk {
 
-// Each may still use those after it.
+// The order matters, as each of these may still use the ones after it.
 void PipelineContext::reset()
 {
     decoderPipeline = nullptr;

@@ -1,4 +1,4 @@
-// What a codec's pipeline was built from, and where its jobs get their buffers.
+// Holds what a codec's pipeline was built from, and gives its jobs their buffers.
 
 #pragma once
 
@@ -15,17 +15,17 @@ class ZelkConfiguration;
 
 constexpr uint64_t cpuBufferAlignment = 32; // of decoded planes and pictures in host memory
 
-// Access of a mapping, as back-ends know it.
+// What a mapping is for. Back-ends know these numbers.
 constexpr uint32_t mappedForReading = 1;
 constexpr uint32_t mappedForAll = 3;
 
-// An empty entry for a null pointer.
+// Returns an empty buffer for a null pointer.
 inline JobBuffer makeJobBuffer(void* pointer, uint32_t size, JobBufferKind kind)
 {
     return pointer ? JobBuffer{pointer, nullptr, size, kind} : JobBuffer{};
 }
 
-// What a job uses and somebody else frees.
+// Describes memory that a job uses but doesn't free.
 inline JobBuffer borrowed(void* pointer, uint32_t size)
 {
     return makeJobBuffer(pointer, size, JobBufferKind::Borrowed);
@@ -41,24 +41,24 @@ class PipelineContext {
 public:
     virtual ~PipelineContext() { reset(); }
     virtual void* createResource(
-        void* context, void* commandQueue, uint32_t size, ZelkResourceUsage usage); // null: no memory
+        void* context, void* commandQueue, uint32_t size, ZelkResourceUsage usage); // returns null when memory runs out
     virtual void releaseResource(void* context, void* commandQueue, void* resource);
     virtual void flush(void* context, void* commandQueue); // frees what the library's own manager keeps for reuse
 
-    // Takes over what the configuration says now. Nothing else changes the fields.
+    // Copies the configuration as it is now. Nothing else changes the fields.
     void setUp(ZelkConfiguration& configuration);
 
-    // Host memory from the resource manager, in whole pages; null when there is none.
+    // Takes host memory from the resource manager. Returns null when there is none.
     void* allocateScratch(uint32_t size);
     void freeScratch(void* pointer);
 
-    // For a frame that is read: in whole pages, from the library's own manager even where jobs use a caller's. Null
-    // when there is none.
+    // Allocates whole pages for a frame that is read. They come from the library's own manager, even when jobs use the
+    // caller's. Returns null when memory runs out.
     std::shared_ptr<uint8_t> makeFrameMemory(uint32_t size);
 
     // Frees what the set owns and empties it, except for the decode state, the bitstream and the two handles.
     void releaseBuffers(JobBufferSet& buffers);
-    // The same, and empties the rest.
+    // Also frees the decode state and empties the rest.
     void releaseBufferSet(JobBufferSet& buffers);
 
     struct ReleasePipeline {
@@ -67,7 +67,7 @@ public:
 
     Ref<IZelkResourceManager> resourceManager;
     DecoderServices* services = nullptr;
-    std::unique_ptr<DecoderPipeline, ReleasePipeline> decoderPipeline; // none for "cpub"
+    std::unique_ptr<DecoderPipeline, ReleasePipeline> decoderPipeline; // null for the processor
     InstructionSetServices* instructionSetServices = nullptr;
     void* context = nullptr;
     void* commandQueue = nullptr;
@@ -79,11 +79,11 @@ public:
 private:
     void reset();
 
-    Ref<ZelkResourceManager> ownResourceManager; // also there when jobs use the caller's
-    Ref<IZelkPipelineDevice> device;             // the configuration may take another after a set-up that failed
+    Ref<ZelkResourceManager> ownResourceManager; // exists even when jobs use the caller's
+    Ref<IZelkPipelineDevice> device;             // the configuration may replace its own after a failed set-up
 };
 
-// A codec's pipeline, for objects that may outlast the caller's own reference to the codec.
+// Keeps a codec and its pipeline alive for objects that may outlive the caller's own reference to the codec.
 struct HeldPipeline {
     Ref<IZelkCodec> codec;
     PipelineContext& context;

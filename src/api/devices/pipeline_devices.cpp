@@ -1,5 +1,3 @@
-// Pipelines and devices, as the back-ends report them.
-
 #include "api/devices/pipeline_devices.h"
 
 #include "api/devices/opengl_interop.h"
@@ -12,7 +10,7 @@
 namespace zelk {
 namespace {
 
-// In the order of the plug-in manager's back-ends.
+// The order is that of the plug-in manager's back-ends.
 constexpr std::array<ZelkPipeline, backEndCount> pipelines = {ZelkPipelineMetal, ZelkPipelineCuda, ZelkPipelineOpenCL,
     ZelkPipelineCpu, ZelkPipelineReference, ZelkPipelineHalide};
 
@@ -26,7 +24,7 @@ DecoderDeviceList* devicesOf(DecoderServices* services, uint32_t interop)
     return services ? services->getDeviceList(interop, selectedInstructionSet()) : nullptr;
 }
 
-// One step of an iterator: E_FAIL when it stands at the end, S_FALSE when it gets there.
+// Moves an iterator by one. Returns S_FALSE when it reaches the end, and E_FAIL when it was already there.
 template <class Position>
 HRESULT advance(Position& position, uint64_t count)
 {

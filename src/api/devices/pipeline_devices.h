@@ -1,4 +1,4 @@
-// What a caller can ask before he configures a codec: the pipelines of this machine and the devices of each.
+// Lists the pipelines of this machine and the devices of each, so that callers can choose one for a codec.
 
 #pragma once
 
@@ -10,10 +10,10 @@
 
 namespace zelk {
 
-// The index that the plug-in manager has for a pipeline; nothing for an unknown code.
+// Returns the plug-in manager's index of a pipeline, or nothing for an unknown code.
 std::optional<uint64_t> backEndIndexOfPipeline(ZelkPipeline pipeline);
 
-// The services of a pipeline's back-end, loaded at the first request; null without one.
+// Returns the services of a pipeline's back-end, or null when there is none. The first call loads the back-end.
 DecoderServices* servicesOfPipeline(ZelkPipeline pipeline);
 
 class ZelkPipelineIterator final : public Object<IZelkPipelineIterator> {

@@ -1,5 +1,3 @@
-// The cache of resources, and copies between host and device.
-
 #include "api/devices/resource_manager.h"
 
 #include "platform/memory.h"
@@ -14,7 +12,7 @@ namespace {
 constexpr size_t trackedResources = 64;
 constexpr std::chrono::seconds reuseTime{3};
 
-// More is kept only while as much is in use. One frame of 4K after another needs about this much.
+// We keep more than this only while as much is in use. Developing one 4K frame after another needs about this much.
 constexpr uint64_t idleBytes = 72'000'000;
 
 constexpr struct {
@@ -78,7 +76,7 @@ void* ZelkResourceManager::allocate(const Kind& kind, uint32_t size)
     return alignedAlloc(inWholePages(size), systemPageSize());
 }
 
-// A resource of the same size, or else the oldest that is at most a tenth larger.
+// Returns a resource of the same size, or else the oldest one that is at most a tenth larger.
 void* ZelkResourceManager::takeCached(const Kind& kind, uint32_t size)
 {
     const std::lock_guard lock(mutex);
@@ -152,7 +150,7 @@ HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, 
             while (released.size() > 1 && totalSize(released) > std::max(totalSize(inUse), idleBytes)) destroyOldest();
             return S_OK;
         }
-        // Released twice, or with other handles than it was made with.
+        // The caller has released it twice, or with other handles than it was made with.
         for (const auto* list : {&inUse, &released}) {
             if (std::ranges::count(*list, resource, &ResourceCacheEntry::resource)) return E_INVALIDARG;
         }

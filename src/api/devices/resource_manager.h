@@ -11,13 +11,13 @@
 
 namespace zelk {
 
-// The `ZelkResourceType` of a pipeline's own resources: "metb" for "metl" and so on, "cpub" for any other code.
+// Returns the type of a pipeline's own resources: "metb" for "metl" and so on, "cpub" for any other code.
 ZelkResourceType resourceTypeOfPipeline(ZelkPipeline pipeline);
 
 class ZelkResourceManager final : public Object<IZelkResourceManager> {
 public:
-    // Without services only host memory can be had. It holds the device, if one is given, in whose context it
-    // keeps resources.
+    // Without services, the manager has only host memory. It keeps the device alive, since it keeps resources in the
+    // device's context.
     ZelkResourceManager(
         ZelkPipeline pipeline, DecoderServices* services, IZelkFactory& factory, IZelkPipelineDevice* device = nullptr);
 
@@ -43,7 +43,7 @@ private:
     struct ResourceCacheEntry {
         Kind kind;
         void* resource;
-        uint32_t size; // as asked for
+        uint32_t size; // that the caller asked for
         std::chrono::steady_clock::time_point moved;
     };
 
@@ -52,7 +52,7 @@ private:
     void* takeCached(const Kind& kind, uint32_t size);
     void trackInUse(const ResourceCacheEntry& entry);
     bool evictOldest();
-    void destroyOldest(); // under the mutex
+    void destroyOldest(); // call it with the mutex locked
     static uint64_t totalSize(const std::vector<ResourceCacheEntry>& entries);
     bool accepts(ZelkResourceType type) const { return type == ZelkResourceTypeHost || type == pipelineType; }
 
@@ -61,7 +61,8 @@ private:
     const Ref<IZelkFactory> factory;
     const Ref<IZelkPipelineDevice> device;
     std::mutex mutex;
-    // Both in the order of their last move, and together never more than the pool.
+    // In both lists, the resource that was moved first comes first. Together they never have more than trackedResources
+    // entries.
     std::vector<ResourceCacheEntry> inUse, released;
 };
 

@@ -1,4 +1,4 @@
-// Every setting of a clip and of a frame: what it is at first, what it may become, and who hears of a change.
+// Checks every setting of clips and frames: its first value, the values it may take, and what else changes with it.
 
 #include "api/values/variant.h"
 #include "clip_maker.h"
@@ -45,7 +45,7 @@ TEST_F(AttributesTest, ClipSettingsChangeWithinTheirLimits)
         ZelkClipAttribute attribute;
         const char* initial;
         Value allowed, refused, wrongType;
-        HRESULT refusalOfClip = E_INVALIDARG; // a copy of the settings always answers that
+        HRESULT refusalOfClip = E_INVALIDARG; // a copy of the settings always returns that
     } cases[] = {
         {ZelkClipAttributeGamma, "Corvantine Video", Value("ACEScct"), Value("acescct"), Value(1u)},
         {ZelkClipAttributeGamut, "Corvantine", Value("Rec.2020"), Value(""), Value(1u)},
@@ -77,7 +77,7 @@ TEST_F(AttributesTest, ClipSettingsChangeWithinTheirLimits)
             EXPECT_EQ(changed->SetClipAttribute(attribute, allowed), S_OK);
             EXPECT_EQ(get(*changed, attribute), describe(allowed));
         }
-        EXPECT_EQ(clip->ReloadSidecarFile(), S_OK); // forgets the change
+        EXPECT_EQ(clip->ReloadSidecarFile(), S_OK); // drops the change
     }
     for (const auto& [attribute, value] : {std::pair(ZelkClipAttributeAnalogGain, "f32 1"),
              {ZelkClipAttributeAnalogGainIsConstant, "u16 1"}, {ZelkClipAttributeEmbeddedLutData, "failure 80000008"},
@@ -211,7 +211,7 @@ TEST_F(AttributesTest, ListTheIsoValuesOfTheCamera)
     ASSERT_EQ(variants.size(), values.size());
     EXPECT_EQ(describe(variants.back()), "u32 " + std::to_string(values.back()));
 
-    // A frame may have a gain of its own, with other values.
+    // A frame may have a gain of its own, for which the camera offers other ISO values.
     const auto record = [](uint32_t) { return ZelkMetadataPerFrameRecord{.analogGain = 10.0794f, .iso = 1600}; };
     const auto brighter = makeClip({.frameMetadata = record, .metadata = {u16Item("analog_gain_is_constant", 0)}});
     ASSERT_EQ(read(*brighter, 1), S_OK);
@@ -223,7 +223,7 @@ TEST_F(AttributesTest, ListTheIsoValuesOfTheCamera)
     }
 }
 
-// What is called read-only can't be set, and the other way round, for every camera.
+// For every camera, callers can set exactly those attributes that are not read-only.
 TEST_F(AttributesTest, AreReadOnlyWhereTheCameraSaysSo)
 {
     std::map<uint32_t, int> readOnlyCameras;
@@ -265,7 +265,7 @@ TEST_F(AttributesTest, AreReadOnlyWhereTheCameraSaysSo)
 
 class LutTest : public AttributesTest {
 protected:
-    // The four parts in turn; there is no 3D LUT before the last.
+    // Sets the four parts one after the other. There is no 3D LUT before the last one.
     static void setLut(IZelkClipProcessingAttributes& settings, const std::vector<float>& cube)
     {
         EXPECT_EQ(settings.SetClipAttribute(ZelkClipAttributeSidecarLutName, Value("look")), S_FALSE);
@@ -313,7 +313,7 @@ TEST_F(LutTest, StandsWhenItsPartsFitTogether)
         EXPECT_EQ(get(*settings, ZelkClipAttributeSidecarLutData), describe(Value(cube)));
         EXPECT_EQ(get(*settings, ZelkClipAttributeSidecarLutSize), "u16 2");
 
-        // Twelve bytes are no table of edge 2, though they take the same page.
+        // Twelve bytes don't make a table of size 2, although they take up the same page.
         EXPECT_EQ(settings->SetClipAttribute(ZelkClipAttributeSidecarLutData, Value(std::vector<float>(3))), S_FALSE);
         EXPECT_EQ(settings->SetClipAttribute(ZelkClipAttributeSidecarLutData, Value(std::vector<float>())), S_FALSE);
         EXPECT_EQ(settings->SetClipAttribute(ZelkClipAttributeSidecarLutSize, Value(uint16_t(0))), S_FALSE);

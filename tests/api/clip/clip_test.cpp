@@ -1,4 +1,4 @@
-// What an open clip answers of itself: size, time, metadata, sound, motion data and its sidecar.
+// Checks what an open clip says of itself: size, time, metadata, sound, motion data and its sidecar.
 
 #include "api/clip/clip.h"
 #include "api/clip/resolution_scale.h"
@@ -85,7 +85,7 @@ TEST_F(ClipTest, CountsTheFramesOfAllParts)
     }
 }
 
-// Every interface leads back to the same object, and none costs a reference that it doesn't give.
+// Every interface leads back to the same object. A query adds a reference only when it succeeds.
 TEST_F(ClipTest, IsOneObjectWithManyFaces)
 {
     const auto clip = makeClip({});
@@ -212,7 +212,7 @@ TEST_F(ClipTest, IsSqueezedAsItsOverrideOrItsMetadataSay)
     EXPECT_EQ(clip->CloneWithAnamorphicOverride(nullptr, nullptr), E_INVALIDARG);
     EXPECT_EQ(clip->CloneWithAnamorphicOverride(anamorphic.get(), nullptr), E_POINTER);
 
-    // The metadata decide only where no override does.
+    // The metadata only matter when there is no override.
     codec->configuration().SetAnamorphicFromMetadata(true);
     const struct {
         ZelkAnamorphic overridden;
@@ -262,7 +262,7 @@ TEST_F(ClipTest, ACloneTakesUnsavedSettingsOnlyOnceTheyWereUsed)
     EXPECT_EQ(contrastOf(*clone), "f32 1.25");
 }
 
-// A clip of several parts looks for its sidecar as it opens.
+// A clip of several parts looks for its sidecar as it opens, so its clone can save one.
 TEST_F(ClipTest, ACloneSavesNoSidecarThatItNeverLookedFor)
 {
     for (const uint32_t parts : {1, 2}) {
@@ -352,7 +352,7 @@ TEST_F(ClipTest, KeepsChangesInItsSidecar)
         "f32 1.5");
 }
 
-// The callback may ask the clip, change it and keep it. While a clip opens, that is once it stands.
+// The callback may call the clip, change it and keep it. When a clip reports while it opens, it must be ready for that.
 TEST_F(ClipTest, TellsOfItsSidecarWithNoLockHeld)
 {
     for (const uint32_t parts : {1, 2}) {
@@ -415,7 +415,7 @@ TEST_F(ClipTest, ReadsSoundAcrossItsChunks)
     EXPECT_EQ(samples + size, 0u);
 }
 
-// Whatever the track stores, a sample has the three floats that the caller made room for.
+// A sample always has the three floats that the caller made room for, whatever the track stores.
 TEST_F(ClipTest, ReadsMotionDataInThrees)
 {
     for (const uint32_t stored : {2, 3, 5}) {
@@ -477,7 +477,7 @@ TEST_F(ClipTest, IsNotMisledByDamagedMotionTracks)
         writeFile(clipPath, file);
         return openClip(*codec, clipPath);
     };
-    void* both = this; // with one sample less than the gyroscope has
+    void* both = this; // the accelerometer has one sample less than the gyroscope
     EXPECT_EQ(openDamaged("stsz", 12, 199)->QueryInterface(IZelkClipMotionCombined::id, &both), E_NOINTERFACE);
     EXPECT_EQ(both, nullptr);
 
@@ -508,7 +508,7 @@ TEST_F(ClipTest, IsNotMisledByDamagedMotionTracks)
     }
 }
 
-// One thread changes settings, others ask, read frames and export meanwhile.
+// One thread changes settings while others ask for values, read frames and export.
 TEST_F(ClipTest, ServesManyThreadsAtOnce)
 {
     const auto clip = makeClip({});

@@ -1,4 +1,4 @@
-// Whole clips with random damage, on their way from the file to the picture and to an export.
+// Opens clips with random damage, develops their frames and exports them.
 
 #include "decode/frame_header.h"
 #include "frame_encoder.h"

@@ -1,4 +1,4 @@
-// Exports of clips and ranges: what the new clip holds, and what is left when an export fails.
+// Exports clips and ranges, and checks what the new clip holds and what is left when an export fails.
 
 #include "clip_reader.h"
 #include "file_size_limit.h"
@@ -26,7 +26,7 @@ protected:
     const std::string path = folder / "copy.zelk";
 };
 
-// The compressed frame, or nothing for a dropped one.
+// Returns the compressed frame, or nothing for a dropped one.
 Bytes storedFrame(ZelkMovieReader& reader, uint64_t frame)
 try {
     return readStoredFrame(reader, frame);
@@ -112,7 +112,7 @@ TEST_P(ExportedRange, HasTheSameFramesSoundAndMotion)
         for (uint64_t i = 0; i < count; ++i) {
             EXPECT_EQ(timecode(*copy, i), timecode(*source, first + i));
             uint64_t shown = first + i;
-            // The new clip begins with what was shown in place of a dropped frame.
+            // When its first frame was dropped, the new clip begins with the one that was shown in its place.
             if (i == 0)
                 while (shown != 0 && settings.droppedFrames.contains(uint32_t(shown))) --shown;
             EXPECT_EQ(storedFrame(*copyReader, i), storedFrame(*sourceReader, shown)) << i;
@@ -222,7 +222,7 @@ TEST_F(ExportTest, CarriesTheFramesMetadataWithItsChanges)
     const uint32_t recorded = defaultFrameMetadata.whiteBalanceKelvin;
     EXPECT_EQ(exportedKelvins(*clip), (std::vector<uint32_t>{recorded, 3200, 3200, 4000}));
 
-    // A value for all frames replaces those of single ones.
+    // A value for all frames replaces the values of single frames.
     EXPECT_EQ(clip->SaveSidecarFile(), S_OK);
     codec->configuration().SetPerFrameTimeline(false);
     const auto reopened = openClip(*codec, clipPath);
@@ -270,7 +270,7 @@ TEST_F(ExportTest, CarriesTheGivenSettings)
         valueFrom([&](VARIANT* out) { return read->GetFrameAttribute(ZelkFrameAttributeKelvin, out); }), "u32 3200");
 }
 
-// The file has an older value of one setting and none of the other.
+// The file has an older value of one of the settings, and none of the other.
 TEST_F(ExportTest, CarriesTheSettingsThatACloneTookOver)
 {
     const auto clip = makeClip({.metadata = {floatItem("tone_curve_contrast", 1.25f)}});
@@ -288,7 +288,7 @@ TEST_F(ExportTest, CarriesTheSettingsThatACloneTookOver)
     EXPECT_EQ(copied["tone_curve_saturation"], "f32 0.5");
 }
 
-// Whichever 3D LUT was in force becomes the embedded one of the new clip; one that was not is kept, switched off.
+// The new clip embeds the 3D LUT that was active. It also embeds one that was switched off, and leaves it off.
 TEST_F(ExportTest, CarriesA3DLut)
 {
     const struct {
@@ -439,7 +439,7 @@ TEST_F(ExportTest, AnAbortRemovesNoFileButItsOwn)
     }
 }
 
-// From another thread, at any moment: either the abort wins or the completion.
+// Another thread may abort the export at any moment. Then either the abort succeeds or the export completes.
 TEST_F(ExportTest, IsAbortedOrCompleteAndNeverBoth)
 {
     const auto clip = makeClip({.frames = 2});
@@ -491,7 +491,7 @@ TEST_F(ExportTest, ARangeBeforeTheFirstRecordedFrameIsAFailure)
     }
 }
 
-// Each 24 frames last exactly 1.001 seconds, by the sensor's rate or, where the frames tell none, by the clip's.
+// 24 frames last exactly 1.001 seconds. The rate comes from the sensor, or from the clip when the frames have none.
 TEST_F(ExportTest, KeepsTheLastSamplesOfMotionAndSoundAtAFractionalRate)
 {
     for (const uint32_t denominator : {1001, 0}) {
@@ -518,7 +518,7 @@ TEST_F(ExportTest, MotionThatCanBeReadOnlyInPartIsAFailure)
                             .frameMetadata = [](uint32_t frame) { return frameRecord(24, frame); },
                             .motion = {{.rate = 2}}});
     Bytes file = readFile(clipPath);
-    // In place of one size for all four samples a table, whose last entry is wrong.
+    // Replace the one size of all four samples by a table, in which the last size is wrong.
     std::string atom;
     size_t start = 0;
     for (const char* name : {"moov", "/trak:3", "/mdia", "/minf", "/stbl", "/stsz"}) {
@@ -533,7 +533,7 @@ TEST_F(ExportTest, MotionThatCanBeReadOnlyInPartIsAFailure)
     EXPECT_EQ(exportRange(*clip, 0, 48), E_FAIL);
 }
 
-// At every place where it can run full, the end of the header among them.
+// The disk gets full at every possible place, also at the end of the header.
 TEST_F(ExportTest, AFullDiskIsAFailure)
 {
     const auto clip = makeClip({.frames = 3});
@@ -591,7 +591,7 @@ TEST_F(ExportTest, AShortageOfMemoryIsOvercomeOrAFailure)
 {
     const auto memory = Ref<ScarceMemory>::take(new ScarceMemory);
     codec->configuration().SetResourceManager(memory.get());
-    // The text fills the first buffer for the new clip's header, so that each later track asks for more.
+    // The text fills the first buffer for the new clip's header, so that each later track needs a larger one.
     const auto clip = makeClip({.frames = 3, .metadata = {textItem("reel_name", std::string(9000, 'x'))}});
     memory->onRequest = [&] {
         uint32_t size = 0;

@@ -1,4 +1,4 @@
-// Frames of real clips: reading them, asking them, and turning them into pictures.
+// Reads frames of real clips, asks for their values, and turns them into pictures.
 
 #include "api/clip/frame.h"
 #include "api/devices/resource_manager.h"
@@ -15,7 +15,7 @@
 namespace zelk::test {
 namespace {
 
-// The caller's own object, which knows no private identifier.
+// An object of the caller's own, which doesn't know the library's private identifiers.
 struct ForeignFrameAttributes final : Object<IZelkFrameProcessingAttributes> {
     HRESULT GetFrameAttribute(ZelkFrameAttribute, VARIANT*) override { return S_OK; }
     HRESULT SetFrameAttribute(ZelkFrameAttribute, const VARIANT*) override { return S_OK; }
@@ -109,7 +109,8 @@ TEST_F(FrameTest, EveryScaleAndFormatGivesAPictureOfItsSize)
     }
 }
 
-// Both halves by hand give the planes that are known for the frame and the picture that one job gives.
+// Decoding and developing in two separate jobs gives the planes that we know for the frame, and the same picture as one
+// job.
 TEST_F(FrameTest, ManualDecodersDoTheSameInTwoJobs)
 {
     struct Case {
@@ -183,10 +184,10 @@ TEST_F(FrameTest, ManualDecodersRefuseWhatDoesNotFit)
 
     const auto buffer = makeAlignedBuffer<uint8_t>(state.decodedBufferSize, systemPageSize());
     uint8_t* const aligned = buffer.get();
-    IZelkJob* job = reinterpret_cast<IZelkJob*>(aligned); // failures take it away
+    IZelkJob* job = reinterpret_cast<IZelkJob*>(aligned); // a failure must set this to null
     EXPECT_EQ(cpu->CreateProcessJob(nullptr, nullptr, nullptr, nullptr, nullptr), E_POINTER);
     EXPECT_EQ(cpu->CreateProcessJob(&state, aligned, nullptr, nullptr, &job), E_INVALIDARG);
-    EXPECT_EQ(cpu->CreateProcessJob(&state, aligned, aligned, aligned, &job), E_INVALIDARG); // no 3D LUT in the state
+    EXPECT_EQ(cpu->CreateProcessJob(&state, aligned, aligned, aligned, &job), E_INVALIDARG); // the state has no 3D LUT
     EXPECT_EQ(cpu->CreateProcessJob(&state, aligned + 16, aligned, nullptr, &job), E_INVALIDARG);
     EXPECT_EQ(cpu->CreateDecodeJob(&state, aligned, nullptr, &job), E_INVALIDARG);
     EXPECT_EQ(gpu->CreateProcessJob(nullptr, nullptr, &state, aligned, nullptr, aligned, nullptr, &job), E_INVALIDARG);
@@ -208,7 +209,7 @@ TEST_F(FrameTest, ABufferForTheHeaderAloneIsNeverReadBeyond)
     ASSERT_EQ(clipEx->CreateReadJobIntoBuffer(0, buffer.get() + 64, 65536 - 4096, &job), S_OK);
     EXPECT_EQ(finish(job), E_FAIL);
 
-    uint32_t width = 0, height = 0; // a header alone may lie at any address
+    uint32_t width = 0, height = 0; // a buffer for only the header may be unaligned
     ASSERT_EQ(clipEx->CreateReadJobIntoBuffer(0, buffer.get() + 1, frameHeaderSize, &job), S_OK);
     ASSERT_EQ(finish(job), S_OK);
     EXPECT_EQ(query<IZelkFrameSizes>(*frame)->GetProcessedResolution(&width, &height), S_OK);
@@ -227,7 +228,7 @@ TEST_F(FrameTest, ABufferForTheHeaderAloneIsNeverReadBeyond)
     EXPECT_EQ(finish(job), S_OK);
 }
 
-// The buffer can't be read any more from the callback on, so any later use ends the program.
+// The callback makes the buffer unreadable, so that any later use ends the program.
 TEST_F(FrameTest, ACallersBufferIsFreeInProcessComplete)
 {
     const auto clip = openSample("variant1");
@@ -306,7 +307,8 @@ TEST_F(FrameTest, AJobWithoutMemoryCanBeSubmittedLater)
     }
 }
 
-// The clip's size comes from the attributes, so that those of another clip can't ask for more than the buffer holds.
+// The size comes from the given attributes. Otherwise those of another clip could need a larger picture than the buffer
+// holds.
 TEST_F(FrameTest, TakesTheOutputSizeFromTheGivenAttributes)
 {
     const auto clip = openSample("variant1");
@@ -353,7 +355,7 @@ TEST_F(FrameTest, MetadataHasItsTypes)
     setVariant(value, uint16_t{800});
     EXPECT_EQ(set("iso", &value), E_INVALIDARG);
     setVariant(value, 12.0f);
-    EXPECT_EQ(set("exposure", &value), E_FAIL); // the sidecar's limits
+    EXPECT_EQ(set("exposure", &value), E_FAIL); // outside the sidecar's limits
     setVariant(value, 0.5f);
     EXPECT_EQ(set("exposure", &value), S_OK);
     setVariantText(value, "85mm");
@@ -392,7 +394,7 @@ TEST_F(FrameTest, ReadJobsHaveTheirCodes)
     EXPECT_EQ(clip->CreateReadJob(0, nullptr), E_POINTER);
     EXPECT_EQ(read(*clip, 3), E_UNEXPECTED);
     EXPECT_FALSE(frame);
-    const auto tooSmall = makeAlignedBuffer<uint8_t>(12288, systemPageSize()); // for what decoders load beyond the end
+    const auto tooSmall = makeAlignedBuffer<uint8_t>(12288, systemPageSize()); // decoders load bytes beyond the end
     ASSERT_EQ(query<IZelkClipEx>(*clip)->CreateReadJobIntoBuffer(4, tooSmall.get(), 12288, &job), S_OK);
     EXPECT_EQ(finish(job), E_FAIL);
     ASSERT_EQ(read(*clip, 4), S_OK);
@@ -429,7 +431,8 @@ TEST_F(FrameTest, ChoicesAreKeptAsTheyWereMade)
     EXPECT_EQ(query<IZelkClip>(*frame).get(), clip.get());
 }
 
-// Another thread may choose anew while a job is made; its buffers and its picture must still fit each other.
+// Another thread may change scale and format while a job is made. The job's buffers and its picture must still fit each
+// other.
 TEST_F(FrameTest, JobsTakeEachChoiceAsAWhole)
 {
     const auto clip = openSample("variant0");
@@ -457,7 +460,7 @@ TEST_F(FrameTest, JobsTakeEachChoiceAsAWhole)
     done = true;
 }
 
-// A back-end that develops a frame on its own memory, after the processor has decoded it there.
+// The processor decodes into the back-end's memory, and the back-end develops the frame from there.
 TEST_F(FrameTest, ABackEndDevelopsWhatTheProcessorDecoded)
 {
     ASSERT_EQ(decoderPluginManager().setPluginDirectory(std::string(ZELK_BACK_END_FOLDER)), 1);
@@ -480,7 +483,7 @@ TEST_F(FrameTest, ABackEndDevelopsWhatTheProcessorDecoded)
     EXPECT_EQ(prepared, S_OK);
 }
 
-// The caller runs both halves himself, on resources that he gets from the back-end.
+// The caller provides the back-end's resources itself.
 TEST_F(FrameTest, ABackEndWorksOnResourcesOfTheCaller)
 {
     ASSERT_EQ(decoderPluginManager().setPluginDirectory(std::string(ZELK_BACK_END_FOLDER)), 1);
@@ -516,8 +519,8 @@ TEST_F(FrameTest, ABackEndWorksOnResourcesOfTheCaller)
     manager->Release();
 }
 
-// Two codecs share a callback that submits the next job, while eight threads read and abort. Everything is let go of
-// as early as can be, so that codecs end on whatever thread is last.
+// Two codecs share a callback that submits the next job, while eight threads read and abort. We release everything as
+// early as possible, so that codecs end on any thread.
 TEST_F(FrameTest, EveryFrameArrivesOnceAndNothingIsLeftBehind)
 {
     constexpr int threadCount = 8, framesEach = 50;
@@ -571,7 +574,7 @@ TEST_F(FrameTest, EveryFrameArrivesOnceAndNothingIsLeftBehind)
     }
     while (reads < expectedReads || pictures < expectedPictures) std::this_thread::yield();
     kept.clear();
-    while (factory->AddRef() > 2) { // each codec holds the factory
+    while (factory->AddRef() > 2) { // each codec keeps the factory
         factory->Release();
         std::this_thread::yield();
     }

@@ -1,4 +1,4 @@
-// Processed images as textures, read back from an OpenGL context without a screen.
+// Shows processed images as textures and reads them back, in an OpenGL context without a screen.
 
 #include "api/devices/opengl_interop.h"
 #include "needed.h"
@@ -19,14 +19,14 @@
 namespace zelk::test {
 namespace {
 
-// The driver keeps some memory for ever, which is not this library's leak.
+// The driver never frees some of its memory. That is not a leak of this library.
 struct DriverMemory {
 #ifdef __SANITIZE_ADDRESS__
     __lsan::ScopedDisabler ignored;
 #endif
 };
 
-// The functions of the system's EGL and OpenGL, if it has any.
+// Finds a function of the system's EGL or OpenGL. Returns null when there is none.
 template <class Function>
 Function* find(const char* name)
 {
@@ -76,7 +76,7 @@ protected:
         CALL(eglTerminate)(display);
     }
 
-    // What a texture shows, as rgba pixels of 8 bits.
+    // Returns what a texture shows, as RGBA pixels of 8 bits.
     static std::vector<uint8_t> shownPixels(uint32_t texture)
     {
         std::vector<uint8_t> shown(24);
@@ -107,7 +107,7 @@ struct Image final : Object<IZelkProcessedImage> {
     std::vector<uint8_t> pixels;
 };
 
-// One value of 8 bits as a sample of a format.
+// Converts a value of 8 bits to a sample of a format.
 template <class Sample>
 Sample sampleOf(uint8_t value)
 {
@@ -149,13 +149,14 @@ TEST_F(OpenGLTest, EveryFormatArrivesWithTheRightPixels)
         {ZelkResourceFormatPlanarFloat, makePixels<float>("rgb", true)},
         {ZelkResourceFormatBgraFloat, makePixels<float>("bgra", false)},
     };
-    // The caller's own settings and errors, which must not matter. The settings must stay.
+    // These are the caller's own settings and an earlier error. They must not affect the textures, and the settings
+    // must stay as they are.
     GLuint buffer = 0;
     CALL(glGenBuffers)(1, &buffer);
     CALL(glBindBuffer)(GL_PIXEL_UNPACK_BUFFER, buffer);
     CALL(glPixelStorei)(GL_UNPACK_ALIGNMENT, 8);
     CALL(glPixelStorei)(GL_UNPACK_SKIP_PIXELS, 1);
-    CALL(glBindTexture)(GL_TEXTURE, 0); // no such target
+    CALL(glBindTexture)(GL_TEXTURE, 0); // an error, since there is no such target
     for (const auto& row : images) {
         Image image;
         image.format = row.format;

@@ -1,4 +1,5 @@
-// What comes back is reused for requests of its kind, and nothing is freed that somebody still holds.
+// Checks that released resources are used again for requests of their kind, and that nothing is freed while somebody
+// still holds it.
 
 #include "api/devices/resource_manager.h"
 #include "api/factory.h"
@@ -53,7 +54,7 @@ TEST_F(ResourceManager, ReusesTheSameSizeFirstAndUpToATenthMore)
 }
 
 #ifdef __SANITIZE_ADDRESS__
-// A read behind the end, or after the release, must not pass because the memory is still there.
+// The sanitizer must notice reads behind the end or after the release, although the memory is still there.
 TEST_F(ResourceManager, LetsTheSanitizerSeeWhoMayTouchWhat)
 {
     const auto page = uint32_t(systemPageSize());
@@ -75,7 +76,7 @@ TEST_F(ResourceManager, KeepsContextsApart)
     EXPECT_EQ(release(first, &contexts[0]), S_OK);
     void* second = create(5000, &contexts[1]);
     EXPECT_NE(second, first);
-    EXPECT_EQ(release(first, &contexts[0]), E_INVALIDARG); // a second time
+    EXPECT_EQ(release(first, &contexts[0]), E_INVALIDARG); // it was already released
     release(second, &contexts[1]);
 }
 
@@ -107,7 +108,7 @@ TEST_F(ResourceManager, RefusesWhatItCannotDo)
     EXPECT_STREQ(target, "pixels");
 }
 
-// Rounding up to pages in 32 bits would give a block of no size.
+// If the manager rounded this size up to pages in 32 bits, it would allocate nothing.
 TEST_F(ResourceManager, TheLargestSizeGetsAllItsBytesOrNone)
 {
     void* resource = nullptr;
@@ -117,7 +118,7 @@ TEST_F(ResourceManager, TheLargestSizeGetsAllItsBytesOrNone)
     release(resource);
 }
 
-// A device with room for a few resources, whose memory the host sees a page further on.
+// A device with room for a limited number of resources. The host sees their memory one page further on.
 class Device : public DecoderServices {
 public:
     void* allocateResource(void*, void*, uint64_t size, uint32_t) override
@@ -213,7 +214,7 @@ TEST_F(DeviceResources, TravelThroughTheBackEnd)
     EXPECT_EQ(copy(first, device, second, device, page), S_OK);
     EXPECT_EQ(copy(second, device, target, host, page), S_OK);
     EXPECT_EQ(std::memcmp(source, target, page), 0);
-    EXPECT_EQ(copy(source, host, first, device, page - 1), E_INVALIDARG); // between the two only whole pages
+    EXPECT_EQ(copy(source, host, first, device, page - 1), E_INVALIDARG); // only whole pages go to a device
     EXPECT_EQ(copy(first, ZelkResourceTypeCuda, second, ZelkResourceTypeCuda, page), E_INVALIDARG);
 
     const auto hostPointer = [&](void* resource, ZelkResourceType type) {
@@ -222,9 +223,9 @@ TEST_F(DeviceResources, TravelThroughTheBackEnd)
         return pointer;
     };
     EXPECT_EQ(hostPointer(first, device), static_cast<char*>(first) + page);
-    EXPECT_EQ(hostPointer(source, host), source); // which the back-end doesn't know
+    EXPECT_EQ(hostPointer(source, host), source); // the back-end doesn't know this resource
 
-    // Under the other's type each would be freed in the wrong way.
+    // With the wrong type, each of them would be freed in the wrong way.
     EXPECT_EQ(release(first), E_INVALIDARG);
     EXPECT_EQ(releaseOnDevice(source), E_INVALIDARG);
     for (void* resource : {first, second}) EXPECT_EQ(releaseOnDevice(resource), S_OK);
@@ -261,7 +262,7 @@ TEST_F(DeviceResources, MakeRoomForEachOther)
     EXPECT_EQ(releaseOnDevice(resources[0]), S_OK);
     void* const other = createOnDevice(4096, ZelkResourceUsageHostToDevice);
     EXPECT_NE(other, nullptr);
-    EXPECT_EQ(createOnDevice(), resources[0]); // the one that was released first had to go
+    EXPECT_EQ(createOnDevice(), resources[0]); // the device had to free the one that was released first
     for (void* resource : {resources[0], resources[2], other}) EXPECT_EQ(releaseOnDevice(resource), S_OK);
 }
 
