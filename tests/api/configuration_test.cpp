@@ -7,6 +7,7 @@
 #include "decode/services/plugin_manager.h"
 #include "joining_thread.h"
 #include "platform/dynamic_library.h"
+#include "scarce_memory.h"
 #include "test_caller.h"
 
 #include <array>
@@ -134,19 +135,9 @@ TEST_F(ConfigurationTest, KeepsTheCallersResourceManagerAcrossPipelines)
 // test would hang.
 TEST_F(ConfigurationTest, ReleasesAReplacedResourceManagerWithoutALock)
 {
-    struct AskingManager final : Object<IZelkResourceManager> {
+    struct AskingManager final : ScarceMemory {
         explicit AskingManager(IZelkConfiguration& configuration) : configuration(configuration) {}
         ~AskingManager() override { EXPECT_EQ(configuration.SetPipeline(metal, nullptr, nullptr), S_OK); }
-        HRESULT CreateResource(void*, void*, uint32_t, ZelkResourceType, ZelkResourceUsage, void**) override
-        {
-            return E_FAIL;
-        }
-        HRESULT ReleaseResource(void*, void*, void*, ZelkResourceType) override { return E_FAIL; }
-        HRESULT CopyResource(void*, void*, void*, ZelkResourceType, void*, ZelkResourceType, uint32_t, bool) override
-        {
-            return E_FAIL;
-        }
-        HRESULT GetResourceHostPointer(void*, void*, void*, ZelkResourceType, void**) override { return E_FAIL; }
         IZelkConfiguration& configuration;
     };
     advanced->SetResourceManager(Ref<IZelkResourceManager>::take(new AskingManager(*configuration)).get());

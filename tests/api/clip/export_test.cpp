@@ -2,6 +2,7 @@
 
 #include "clip_reader.h"
 #include "file_size_limit.h"
+#include "scarce_memory.h"
 #include "test_caller.h"
 #include "values.h"
 
@@ -560,32 +561,6 @@ TEST_F(ExportTest, ASourceThatVanishesIsAFailure)
         EXPECT_FALSE(std::filesystem::exists(path));
     }
 }
-
-// Memory that the caller lends, and that runs out for a moment.
-class ScarceMemory final : public Object<IZelkResourceManager> {
-public:
-    HRESULT CreateResource(void*, void*, uint32_t size, ZelkResourceType, ZelkResourceUsage, void** resource) override
-    {
-        if (onRequest) onRequest();
-        *resource = requests++ == refused ? nullptr : alignedAlloc(size, systemPageSize());
-        inUse += *resource != nullptr;
-        return *resource ? S_OK : E_OUTOFMEMORY;
-    }
-    HRESULT ReleaseResource(void*, void*, void* resource, ZelkResourceType) override
-    {
-        --inUse;
-        alignedFree(resource);
-        return S_OK;
-    }
-    HRESULT CopyResource(void*, void*, void*, ZelkResourceType, void*, ZelkResourceType, uint32_t, bool) override
-    {
-        return E_NOTIMPL;
-    }
-    HRESULT GetResourceHostPointer(void*, void*, void*, ZelkResourceType, void**) override { return E_NOTIMPL; }
-
-    std::atomic<int> requests = 0, refused = -1, inUse = 0;
-    std::function<void()> onRequest;
-};
 
 TEST_F(ExportTest, AShortageOfMemoryIsOvercomeOrAFailure)
 {

@@ -6,6 +6,7 @@
 #include "clip_maker.h"
 #include "decode/services/plugin_manager.h"
 #include "joining_thread.h"
+#include "scarce_memory.h"
 #include "test_caller.h"
 
 #include <fstream>
@@ -22,31 +23,6 @@ struct ForeignFrameAttributes final : Object<IZelkFrameProcessingAttributes> {
     HRESULT GetFrameAttributeRange(ZelkFrameAttribute, VARIANT*, VARIANT*, bool*) override { return S_OK; }
     HRESULT GetFrameAttributeList(ZelkFrameAttribute, VARIANT*, uint32_t*, bool*) override { return S_OK; }
     HRESULT GetIsoList(uint32_t*, uint32_t*, bool*) override { return S_OK; }
-};
-
-// Refuses one request for memory, and counts what is out.
-struct ScarceMemory final : Object<IZelkResourceManager> {
-    HRESULT CreateResource(void*, void*, uint32_t size, ZelkResourceType, ZelkResourceUsage, void** resource) override
-    {
-        if (requests++ == refusedRequest) return E_OUTOFMEMORY;
-        ++out;
-        *resource = alignedAlloc(size, systemPageSize());
-        return S_OK;
-    }
-    HRESULT ReleaseResource(void*, void*, void* resource, ZelkResourceType) override
-    {
-        --out;
-        alignedFree(resource);
-        return S_OK;
-    }
-    HRESULT CopyResource(void*, void*, void*, ZelkResourceType, void*, ZelkResourceType, uint32_t, bool) override
-    {
-        return E_NOTIMPL;
-    }
-    HRESULT GetResourceHostPointer(void*, void*, void*, ZelkResourceType, void**) override { return E_NOTIMPL; }
-
-    int refusedRequest = 0;
-    std::atomic<int> requests = 0, out = 0;
 };
 
 class FrameTest : public CodecTest {
@@ -289,21 +265,21 @@ TEST_F(FrameTest, AJobWithoutMemoryCanBeSubmittedLater)
         IZelkJob* job = nullptr;
         const auto submitInVain = [&] {
             memory->requests = 0;
-            memory->refusedRequest = refusedRequest;
+            memory->refused = refusedRequest;
             ASSERT_EQ(frame->CreateDecodeAndProcessJob(nullptr, nullptr, &job), S_OK);
             EXPECT_EQ(job->Submit(), E_OUTOFMEMORY);
-            EXPECT_EQ(memory->out, 0);
+            EXPECT_EQ(memory->inUse, 0);
         };
         submitInVain();
         job->Release();
-        EXPECT_EQ(memory->out, 0);
+        EXPECT_EQ(memory->inUse, 0);
         submitInVain();
         const Ref<IZelkFrame> kept = frame;
         EXPECT_EQ(finish(job), S_OK);
         frame = kept;
-        EXPECT_EQ(memory->out, 1); // the picture
+        EXPECT_EQ(memory->inUse, 1); // the picture
         image = nullptr;
-        EXPECT_EQ(memory->out, 0);
+        EXPECT_EQ(memory->inUse, 0);
     }
 }
 
@@ -335,19 +311,9 @@ TEST_F(FrameTest, MetadataHasItsTypes)
 {
     const auto clip = openSample("variant1");
     ASSERT_EQ(read(*clip, 2), S_OK);
-    const auto call = [&](const char* name, auto&& operation) {
-        const CFStringRef string = createCFString(name);
-        const HRESULT result = operation(string);
-        releaseCFString(string);
-        return result;
-    };
-    const auto set = [&](const char* name, const VARIANT* value) {
-        return call(name, [&](CFStringRef string) { return frame->SetMetadata(string, value); });
-    };
+    const auto set = [&](const char* name, const VARIANT* value) { return frame->SetMetadata(Text(name), value); };
     VARIANT value;
-    const auto get = [&](const char* name) {
-        return call(name, [&](CFStringRef string) { return frame->GetMetadata(string, &value); });
-    };
+    const auto get = [&](const char* name) { return frame->GetMetadata(Text(name), &value); };
     EXPECT_EQ(get("no_such_key"), E_FAIL);
     ASSERT_EQ(get("iso"), S_OK);
     const VARIANT original = value;
