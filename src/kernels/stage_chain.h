@@ -141,7 +141,7 @@ const Entry* outputCurve(const OutputKernelParams& params)
     return reinterpret_cast<const Entry*>(params.outputLut.data());
 }
 
-using Entries = int[3][stripLength];
+using Entries = uint32_t[3][stripLength]; // unsigned, since widening them to addresses is then free
 
 // Finds the entry of the output curve for each value. NaN gives the first entry.
 inline void findEntries(const OutputKernelParams& params, const PixelStrip& pixels, Entries& entries)

@@ -73,7 +73,7 @@ struct alignas(32) SplitRow {
 };
 
 template <class Convert>
-void split(const uint16_t* __restrict samples, SplitRow& __restrict row, Convert convert)
+void split(const uint16_t* __restrict samples, SplitRow& __restrict row, const Convert& convert)
 {
     for (int i = 0; i < stripPairsAndMargin; ++i) {
         uint32_t pair; // splitting 32-bit pairs moves no values between the lanes of a vector
