@@ -18,21 +18,6 @@ ZelkConfiguration::ZelkConfiguration(IUnknown& codec, const JobDispatcher& dispa
 {
 }
 
-HRESULT ZelkConfiguration::QueryInterface(REFIID id, void** out)
-{
-    if (!out) return E_POINTER;
-    *out = nullptr;
-    if (id == IUnknown::id || id == IZelkConfiguration::id) {
-        *out = static_cast<IZelkConfiguration*>(this);
-    } else if (id == IZelkConfigurationAdvanced::id) {
-        *out = static_cast<IZelkConfigurationAdvanced*>(this);
-    } else {
-        return E_NOINTERFACE;
-    }
-    AddRef();
-    return S_OK;
-}
-
 HRESULT ZelkConfiguration::SetPipeline(ZelkPipeline newPipeline, void* newContext, void* newCommandQueue)
 {
     Replaced replaced;
@@ -160,10 +145,8 @@ HRESULT ZelkConfiguration::SetResourceManager(IZelkResourceManager* manager)
 
 HRESULT ZelkConfiguration::GetInstructionSet(uint32_t* out)
 {
-    if (!out) return E_POINTER;
     const std::lock_guard lock(mutex);
-    *out = instructionSet;
-    return S_OK;
+    return give(instructionSet, out);
 }
 
 HRESULT ZelkConfiguration::SetInstructionSet(uint32_t newInstructionSet)

@@ -13,11 +13,10 @@ namespace zelk {
 class JobDispatcher;
 
 // The configuration is a part of its codec, which counts the references.
-class ZelkConfiguration final : public IZelkConfiguration, public IZelkConfigurationAdvanced {
+class ZelkConfiguration final : public Object<IZelkConfiguration, IZelkConfigurationAdvanced> {
 public:
     ZelkConfiguration(IUnknown& codec, const JobDispatcher& dispatcher, IZelkFactory& factory);
 
-    HRESULT QueryInterface(REFIID id, void** out) override;
     uint32_t AddRef() override { return codec.AddRef(); }
     uint32_t Release() override { return codec.Release(); }
 
