@@ -110,7 +110,7 @@ HRESULT ZelkFrame::GetFrameAttribute(ZelkFrameAttribute attribute, VARIANT* valu
 
 HRESULT ZelkFrame::SetFrameAttribute(ZelkFrameAttribute attribute, const VARIANT* value)
 {
-    const auto key = keyOfFrameAttribute(attribute);
+    const auto key = keyOfWritableFrameAttribute(attribute);
     if (!value || !key) return E_INVALIDARG;
     return guarded([&]() -> HRESULT {
         MetadataEntry entry;

@@ -32,7 +32,7 @@ HRESULT ZelkFrameProcessingAttributes::GetFrameAttribute(ZelkFrameAttribute attr
 HRESULT ZelkFrameProcessingAttributes::SetFrameAttribute(ZelkFrameAttribute attribute, const VARIANT* value)
 {
     if (!value) return E_INVALIDARG;
-    const auto key = keyOfFrameAttribute(attribute);
+    const auto key = keyOfWritableFrameAttribute(attribute);
     if (!key || !isFrameKeyEditableForCamera(calibration, *key)) return E_INVALIDARG;
     return guarded([&] {
         const ZelkMetadataPerFrameKeyInfo& info = frameMetadataKeyInfo(*key);

@@ -11,7 +11,6 @@
 namespace zelk {
 namespace {
 
-// These are the attributes that callers can set.
 constexpr struct FrameAttributeInfo {
     ZelkFrameAttribute attribute;
     ZelkMetadataPerFrameKey key;
@@ -21,6 +20,7 @@ constexpr struct FrameAttributeInfo {
     {ZelkFrameAttributeKelvin, ZelkMetadataPerFrameKey::WhiteBalanceKelvin, giveLimits<kelvinLimits>},
     {ZelkFrameAttributeTint, ZelkMetadataPerFrameKey::WhiteBalanceTint, giveLimits<tintLimits>},
     {ZelkFrameAttributeExposure, ZelkMetadataPerFrameKey::Exposure, giveLimits<exposureLimits>},
+    {ZelkFrameAttributeAnalogGain, ZelkMetadataPerFrameKey::AnalogGain},
 };
 
 const FrameAttributeInfo* findFrameAttribute(ZelkFrameAttribute attribute)
@@ -31,21 +31,21 @@ const FrameAttributeInfo* findFrameAttribute(ZelkFrameAttribute attribute)
 
 } // namespace
 
-std::optional<ZelkMetadataPerFrameKey> keyOfFrameAttribute(ZelkFrameAttribute attribute)
+std::optional<ZelkMetadataPerFrameKey> keyOfWritableFrameAttribute(ZelkFrameAttribute attribute)
 {
     const FrameAttributeInfo* const row = findFrameAttribute(attribute);
-    return row ? std::optional(row->key) : std::nullopt;
+    return row && frameMetadataKeyInfo(row->key).editable ? std::optional(row->key) : std::nullopt;
 }
 
 HRESULT getFrameAttribute(const ZelkMetadataPerFrameRecord& record, ZelkFrameAttribute attribute, VARIANT* value)
 {
     if (!value) return E_POINTER;
     VariantInit(value);
-    const auto key = attribute == ZelkFrameAttributeAnalogGain ? ZelkMetadataPerFrameKey::AnalogGain
-                                                               : keyOfFrameAttribute(attribute);
-    if (!key) return E_INVALIDARG;
-    if (key == ZelkMetadataPerFrameKey::AnalogGain && !(record.analogGain > 0)) return E_UNEXPECTED;
-    return metadataValueToVariant(frameMetadataKeyInfo(*key).valueType, frameMetadataValue(record, *key), *value);
+    const FrameAttributeInfo* const row = findFrameAttribute(attribute);
+    if (!row) return E_INVALIDARG;
+    if (attribute == ZelkFrameAttributeAnalogGain && !(record.analogGain > 0)) return E_UNEXPECTED;
+    return metadataValueToVariant(
+        frameMetadataKeyInfo(row->key).valueType, frameMetadataValue(record, row->key), *value);
 }
 
 HRESULT getFrameAttributeRange(

@@ -13,7 +13,7 @@
 namespace zelk {
 
 // Returns the metadata key of an attribute, or nothing for one that callers can't set.
-std::optional<ZelkMetadataPerFrameKey> keyOfFrameAttribute(ZelkFrameAttribute attribute);
+std::optional<ZelkMetadataPerFrameKey> keyOfWritableFrameAttribute(ZelkFrameAttribute attribute);
 
 // Returns E_UNEXPECTED for the analog gain of a frame that has recorded none.
 HRESULT getFrameAttribute(const ZelkMetadataPerFrameRecord& record, ZelkFrameAttribute attribute, VARIANT* value);
