@@ -119,52 +119,38 @@ Picture16 readPpm(const std::string& path)
 
 class SamplePictures : public CodecTest, public testing::WithParamInterface<SamplePicture> {
 protected:
-    Picture16 develop(const SamplePicture& sample)
+    void develop(const SamplePicture& sample, Picture16& picture)
     {
-        Picture16 picture;
-        callback->onRead = [&](IZelkJob*, HRESULT result, IZelkFrame* frame) {
-            ASSERT_EQ(result, S_OK);
-            IZelkClipProcessingAttributes* clipCopy = nullptr;
-            IZelkFrameProcessingAttributes* frameCopy = nullptr;
-            IZelkJob* job = nullptr;
-            clip->CloneProcessingAttributes(&clipCopy);
-            frame->CloneProcessingAttributes(&frameCopy);
-            const auto clipAttributes = Ref<IZelkClipProcessingAttributes>::take(clipCopy);
-            const auto frameAttributes = Ref<IZelkFrameProcessingAttributes>::take(frameCopy);
-            apply(sample.clipSettings, *clipAttributes, &IZelkClipProcessingAttributes::SetClipAttribute);
-            apply(sample.frameSettings, *frameAttributes, &IZelkFrameProcessingAttributes::SetFrameAttribute);
-            frame->SetResolutionScale(sample.scale);
-            frame->SetResourceFormat(ZelkResourceFormatRgb16);
-            ASSERT_EQ(frame->CreateDecodeAndProcessJob(clipAttributes.get(), frameAttributes.get(), &job), S_OK);
-            EXPECT_EQ(job->Submit(), S_OK);
-            job->Release();
-        };
-        callback->onProcess = [&](IZelkJob*, HRESULT result, IZelkProcessedImage* image) {
-            ASSERT_EQ(result, S_OK);
-            void* pixels = nullptr;
-            image->GetWidth(&picture.width);
-            image->GetHeight(&picture.height);
-            image->GetResource(&pixels);
-            const auto* const first = static_cast<const uint16_t*>(pixels);
-            picture.samples.assign(first, first + size_t{3} * picture.width * picture.height);
-        };
-        clip = openSample(sample.clip);
+        const auto clip = openSample(sample.clip);
+        ASSERT_EQ(read(*clip, 0), S_OK);
+        IZelkClipProcessingAttributes* clipCopy = nullptr;
+        IZelkFrameProcessingAttributes* frameCopy = nullptr;
         IZelkJob* job = nullptr;
-        EXPECT_EQ(clip->CreateReadJob(0, &job), S_OK);
-        job->Submit();
-        job->Release();
-        codec->WaitForJobs();
-        return picture;
+        clip->CloneProcessingAttributes(&clipCopy);
+        frame->CloneProcessingAttributes(&frameCopy);
+        const auto clipAttributes = Ref<IZelkClipProcessingAttributes>::take(clipCopy);
+        const auto frameAttributes = Ref<IZelkFrameProcessingAttributes>::take(frameCopy);
+        apply(sample.clipSettings, *clipAttributes, &IZelkClipProcessingAttributes::SetClipAttribute);
+        apply(sample.frameSettings, *frameAttributes, &IZelkFrameProcessingAttributes::SetFrameAttribute);
+        frame->SetResolutionScale(sample.scale);
+        frame->SetResourceFormat(ZelkResourceFormatRgb16);
+        ASSERT_EQ(frame->CreateDecodeAndProcessJob(clipAttributes.get(), frameAttributes.get(), &job), S_OK);
+        ASSERT_EQ(finish(job), S_OK);
+        void* pixels = nullptr;
+        image->GetWidth(&picture.width);
+        image->GetHeight(&picture.height);
+        image->GetResource(&pixels);
+        const auto* const first = static_cast<const uint16_t*>(pixels);
+        picture.samples.assign(first, first + size_t{3} * picture.width * picture.height);
     }
-
-    Ref<IZelkClip> clip;
 };
 
 TEST_P(SamplePictures, ComeOutAsTheyShould)
 {
     const SamplePicture& sample = GetParam();
     const Picture16 expected = readPpm(std::string(ZELK_TEST_DATA "/") + sample.name + ".ppm");
-    const Picture16 picture = develop(sample);
+    Picture16 picture;
+    develop(sample, picture);
     ASSERT_EQ(picture.width, expected.width);
     ASSERT_EQ(picture.height, expected.height);
     int largest = 0;
