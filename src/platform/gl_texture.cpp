@@ -217,11 +217,8 @@ bool GLTextureResource::initTextures()
 bool GLTextureResource::uploadFromHost(const void* data, uint32_t format, uint32_t* target, uint32_t* texture)
 {
     if (!data || !target || !texture || !gl.hasUsableContext()) return false;
-    const UploadFormat* upload = nullptr;
-    for (const UploadFormat& candidate : uploadFormats) {
-        if (candidate.code == format) upload = &candidate;
-    }
-    if (!upload) return false;
+    const auto* const upload = std::ranges::find(uploadFormats, ZelkResourceFormat(format), &UploadFormat::code);
+    if (upload == std::end(uploadFormats)) return false;
     if (upload->planar) {
         data = interleaved(data, upload->type);
         if (!data) return false;

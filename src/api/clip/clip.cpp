@@ -267,9 +267,8 @@ HRESULT ZelkClip::GetMetadata(CFStringRef name, VARIANT* value)
 {
     if (!name) return E_INVALIDARG;
     if (!value) return E_POINTER;
-    return guarded([&]() -> HRESULT {
+    return withReader([&]() -> HRESULT {
         const ZelkMetadataKeyInfo* const key = findClipMetadataKey(cfStringToString(name));
-        const Session session(*this);
         if (!key || !reader.hasMetadata(key->key)) return E_INVALIDARG;
         return metadataValueToVariant(key->valueType, reader.metadata(key->key), *value);
     });
@@ -278,10 +277,9 @@ HRESULT ZelkClip::GetMetadata(CFStringRef name, VARIANT* value)
 HRESULT ZelkClip::SetMetadata(CFStringRef name, const VARIANT* value)
 {
     if (!name) return E_INVALIDARG;
-    return guarded([&]() -> HRESULT {
+    return withReader([&]() -> HRESULT {
         const ZelkMetadataKeyInfo* const key = findClipMetadataKey(cfStringToString(name));
         if (!key || !key->sidecarWritable) return E_INVALIDARG;
-        const Session session(*this);
         return writeClipAttribute(key->key, value);
     });
 }

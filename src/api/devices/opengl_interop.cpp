@@ -13,9 +13,7 @@ HRESULT ZelkOpenGLInteropHelper::queryFurther(REFIID id, void** out)
 
 HRESULT ZelkOpenGLInteropHelper::GetPreferredResourceFormat(ZelkResourceFormat* format)
 {
-    if (!format) return E_POINTER;
-    *format = ZelkResourceFormat(services.getPreferredTextureFormat());
-    return S_OK;
+    return give(ZelkResourceFormat(services.getPreferredTextureFormat()), format);
 }
 
 HRESULT ZelkOpenGLInteropHelper::SetImage(IZelkProcessedImage* image, uint32_t* texture, uint32_t* target)

@@ -31,9 +31,7 @@ HRESULT ZelkJob::SetUserData(void* newUserData)
 
 HRESULT ZelkJob::GetUserData(void** out)
 {
-    if (!out) return E_POINTER;
-    *out = userData;
-    return S_OK;
+    return give(userData.load(), out);
 }
 
 } // namespace zelk
