@@ -1,4 +1,4 @@
-// Callers get all other objects of the library from the factory.
+// Callers begin here: the factory leads to all other objects of the library.
 
 #pragma once
 
