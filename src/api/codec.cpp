@@ -175,25 +175,14 @@ HRESULT ZelkCodec::createProcessingJob(IZelkJob** job, IZelkFrame* frame, uint32
     return result;
 }
 
-void ZelkCodec::reportSidecarWarning(IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message)
-{
-    report(&IZelkCallback::SidecarParseWarning, clip, path, line, message);
-}
-
-void ZelkCodec::reportSidecarError(IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message)
-{
-    report(&IZelkCallback::SidecarParseError, clip, path, line, message);
-}
-
-void ZelkCodec::report(
-    SidecarReport report, IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message)
+void ZelkCodec::reportSidecar(IZelkClip& clip, const SidecarReport& report)
 {
     const Ref<IZelkCallback> current = currentCallback();
     if (!current) return;
     using String = std::unique_ptr<const CFStringObject, void (*)(CFStringRef)>;
-    const String pathString(createCFString(toValidUtf8(path)), releaseCFString);
-    const String messageString(createCFString(toValidUtf8(message)), releaseCFString);
-    (current.get()->*report)(clip, pathString.get(), line, messageString.get());
+    const String path(createCFString(toValidUtf8(report.path)), releaseCFString);
+    const String message(createCFString(toValidUtf8(report.message)), releaseCFString);
+    (current.get()->*report.operation)(&clip, path.get(), report.line, message.get());
 }
 
 void ZelkCodec::notifyQueues()

@@ -10,10 +10,11 @@
 #include "api/manual_decoders.h"
 #include "api/tone_curve.h"
 
-#include <string_view>
 #include <vector>
 
 namespace zelk {
+
+struct SidecarReport;
 
 class ZelkCodec final : public Object<IZelkCodec> {
 public:
@@ -35,9 +36,8 @@ public:
     template <class Make>
     HRESULT createJob(IZelkJob** job, Make&& make);
 
-    // Call these with no lock held, since they run the caller's code.
-    void reportSidecarWarning(IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message);
-    void reportSidecarError(IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message);
+    // Call this with no lock held, since it runs the caller's code.
+    void reportSidecar(IZelkClip& clip, const SidecarReport& report);
 
     // Tells the queues that memory has come free, so that waiting jobs try again.
     void notifyQueues();
@@ -63,8 +63,6 @@ private:
     HRESULT startPreparation(
         ZelkPipeline pipeline, void* context, void* commandQueue, void* userData, Ref<IZelkPipelineDevice> device);
     HRESULT prepare(ZelkPipeline pipeline, void* context, void* commandQueue);
-    using SidecarReport = void (IZelkCallback::*)(IZelkClip*, CFStringRef, uint64_t, CFStringRef);
-    void report(SidecarReport report, IZelkClip* clip, std::string_view path, uint64_t line, std::string_view message);
 
     const Ref<IZelkFactory> factory;
 

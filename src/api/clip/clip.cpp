@@ -66,9 +66,9 @@ ZelkClip::Session::~Session()
     const std::vector<SidecarReport> reports = std::move(clip.reports);
     clip.reports.clear();
     lock.unlock();
-    for (const auto& [deliver, path, line, message] : reports) {
+    for (const SidecarReport& report : reports) {
         guarded([&] {
-            (clip.codec().*deliver)(&clip, path, line, message);
+            clip.codec().reportSidecar(clip, report);
             return S_OK;
         });
     }
@@ -141,12 +141,12 @@ MotionStreamInfo ZelkClip::motionStreamInfo(std::optional<ZelkMotionDataKind> ki
 
 void ZelkClip::reportWarning(std::string_view path, uint64_t line, std::string_view message)
 {
-    reports.push_back({&ZelkCodec::reportSidecarWarning, std::string(path), line, std::string(message)});
+    reports.push_back({&IZelkCallback::SidecarParseWarning, std::string(path), line, std::string(message)});
 }
 
 void ZelkClip::reportError(std::string_view path, uint64_t line, std::string_view message)
 {
-    reports.push_back({&ZelkCodec::reportSidecarError, std::string(path), line, std::string(message)});
+    reports.push_back({&IZelkCallback::SidecarParseError, std::string(path), line, std::string(message)});
 }
 
 // Size, rate and time

@@ -23,6 +23,14 @@ constexpr uint64_t roomAfterFrame = 15; // decoders may load so many bytes beyon
 // the sample doesn't begin on one.
 uint64_t frameBufferSize(uint64_t sampleSize);
 
+// A warning or an error about a sidecar. `operation` is the callback's function that reports it.
+struct SidecarReport {
+    void (IZelkCallback::*operation)(IZelkClip*, CFStringRef, uint64_t, CFStringRef);
+    std::string path;
+    uint64_t line;
+    std::string message;
+};
+
 class ZelkClip final : public Object<IZelkClip, IZelkClipEx, IZelkClipResolutions, IZelkClipAudio,
                            IZelkClipProcessingAttributes, IZelkMetadataAccess>,
                        private ZelkSidecarErrorDelegate {
@@ -106,13 +114,6 @@ public:
     HRESULT setSidecarFrameValue(uint64_t frame, ZelkMetadataPerFrameKey key, MetadataEntry entry);
 
 private:
-    struct SidecarReport {
-        void (ZelkCodec::*deliver)(IZelkClip*, std::string_view, uint64_t, std::string_view);
-        std::string path;
-        uint64_t line;
-        std::string message;
-    };
-
     HRESULT queryFurther(REFIID id, void** out) override;
     void reportWarning(std::string_view path, uint64_t line, std::string_view message) override;
     void reportError(std::string_view path, uint64_t line, std::string_view message) override;
