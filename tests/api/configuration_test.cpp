@@ -107,9 +107,9 @@ TEST_F(ConfigurationTest, KeepsTheCallersResourceManagerAcrossPipelines)
 {
     const auto own = Ref<IZelkResourceManager>::take(new ZelkResourceManager(processor, nullptr, *factory));
     const auto current = [&] {
-        IZelkResourceManager* manager = nullptr;
-        EXPECT_EQ(advanced->GetResourceManager(&manager), S_OK);
-        return Ref<IZelkResourceManager>::take(manager).get();
+        Ref<IZelkResourceManager> manager;
+        EXPECT_EQ(advanced->GetResourceManager(Out(manager)), S_OK);
+        return manager.get();
     };
     EXPECT_NE(current(), nullptr);
     EXPECT_EQ(advanced->SetResourceManager(own.get()), S_OK);
@@ -163,9 +163,8 @@ TEST_F(ConfigurationTest, TellsResourceManagersApartWhileTheyChange)
 
 TEST_F(ConfigurationTest, ListsTheProcessorAsTheOnlyPipelineAndDevice)
 {
-    IZelkPipelineIterator* pipelines = nullptr;
-    ASSERT_EQ(factory->CreatePipelineIterator(7, &pipelines), S_OK);
-    const auto ownedPipelines = Ref<IZelkPipelineIterator>::take(pipelines);
+    Ref<IZelkPipelineIterator> pipelines;
+    ASSERT_EQ(factory->CreatePipelineIterator(7, Out(pipelines)), S_OK);
     ZelkPipeline pipeline{};
     uint32_t interop = 0;
     EXPECT_EQ(pipelines->GetPipeline(&pipeline), S_OK);
@@ -177,51 +176,44 @@ TEST_F(ConfigurationTest, ListsTheProcessorAsTheOnlyPipelineAndDevice)
     EXPECT_EQ(pipelines->GetPipeline(&pipeline), E_FAIL);
     EXPECT_EQ(pipelines->Next(), E_FAIL);
 
-    IZelkPipelineDeviceIterator* devices = nullptr;
-    IZelkPipelineDevice* device = nullptr;
-    ASSERT_EQ(factory->CreatePipelineDeviceIterator(processor, 0, &devices), S_OK);
-    const auto ownedDevices = Ref<IZelkPipelineDeviceIterator>::take(devices);
-    ASSERT_EQ(devices->CreateDevice(&device), S_OK);
-    const auto ownedDevice = Ref<IZelkPipelineDevice>::take(device);
+    Ref<IZelkPipelineDeviceIterator> devices;
+    Ref<IZelkPipelineDevice> device;
+    ASSERT_EQ(factory->CreatePipelineDeviceIterator(processor, 0, Out(devices)), S_OK);
+    ASSERT_EQ(devices->CreateDevice(Out(device)), S_OK);
     EXPECT_EQ(textFrom([&](CFStringRef* name) { return device->GetName(name); }), "NEON");
     EXPECT_EQ(textFrom([&](CFStringRef* name) { return device->GetPipelineName(name); }), "CPU");
     EXPECT_EQ(device->SetInstructionSet(code("avx2")), E_FAIL);
-    EXPECT_EQ(configuration->SetFromPipelineDevice(device), S_OK);
-    EXPECT_EQ(codec->PreparePipelineForDevice(device, nullptr), S_OK);
+    EXPECT_EQ(configuration->SetFromPipelineDevice(device.get()), S_OK);
+    EXPECT_EQ(codec->PreparePipelineForDevice(device.get(), nullptr), S_OK);
     codec->WaitForJobs();
-    EXPECT_EQ(configuration->SetFromPipelineDevice(device), E_FAIL); // the pipeline is already set up
+    EXPECT_EQ(configuration->SetFromPipelineDevice(device.get()), E_FAIL); // the pipeline is already set up
     EXPECT_EQ(devices->Next(), S_FALSE);
-    EXPECT_EQ(devices->CreateDevice(&device), E_FAIL);
+    EXPECT_EQ(devices->CreateDevice(Out<IZelkPipelineDevice>()), E_FAIL);
 
-    void* found = device;
-    EXPECT_EQ(ownedDevice->QueryInterface(IZelkClip::id, &found), E_NOINTERFACE);
+    void* found = &found;
+    EXPECT_EQ(device->QueryInterface(IZelkClip::id, &found), E_NOINTERFACE);
     EXPECT_EQ(found, nullptr);
 }
 
 TEST_F(ConfigurationTest, AnUnknownPipelineHasNoDevices)
 {
-    IZelkPipelineDeviceIterator* devices = nullptr;
-    IZelkPipelineDevice* device = nullptr;
     for (const ZelkPipeline pipeline : {unknown, ZelkPipelineCuda}) {
-        ASSERT_EQ(factory->CreatePipelineDeviceIterator(pipeline, 0, &devices), S_OK);
-        const auto owned = Ref<IZelkPipelineDeviceIterator>::take(devices);
+        Ref<IZelkPipelineDeviceIterator> devices;
+        ASSERT_EQ(factory->CreatePipelineDeviceIterator(pipeline, 0, Out(devices)), S_OK);
         EXPECT_EQ(devices->Next(), E_FAIL);
-        EXPECT_EQ(devices->CreateDevice(&device), E_FAIL);
+        EXPECT_EQ(devices->CreateDevice(Out<IZelkPipelineDevice>()), E_FAIL);
     }
 }
 
 TEST_F(ConfigurationTest, ABackEndLibraryOffersItsDevicesTheDefaultFirst)
 {
     EXPECT_EQ(decoderPluginManager().setPluginDirectory(ZELK_BACK_END_FOLDER), 1);
-    IZelkPipelineDeviceIterator* iterator = nullptr;
-    ASSERT_EQ(factory->CreatePipelineDeviceIterator(metal, 0, &iterator), S_OK);
-    auto devices = Ref<IZelkPipelineDeviceIterator>::take(iterator);
+    Ref<IZelkPipelineDeviceIterator> devices;
+    ASSERT_EQ(factory->CreatePipelineDeviceIterator(metal, 0, Out(devices)), S_OK);
     std::array<Ref<IZelkPipelineDevice>, 2> made;
     for (uint32_t position = 0; position < 2; ++position) {
-        IZelkPipelineDevice* device = nullptr;
-        ASSERT_EQ(devices->CreateDevice(&device), S_OK);
-        made[position] = Ref<IZelkPipelineDevice>::take(device);
-        EXPECT_EQ(textFrom([&](CFStringRef* name) { return device->GetName(name); }),
+        ASSERT_EQ(devices->CreateDevice(Out(made[position])), S_OK);
+        EXPECT_EQ(textFrom([&](CFStringRef* name) { return made[position]->GetName(name); }),
             position == 0 ? "Fast device" : "Slow device");
         EXPECT_EQ(devices->Next(), position == 0 ? S_OK : S_FALSE);
     }
@@ -263,14 +255,14 @@ protected:
 
     Ref<IZelkResourceManager> managerWithCachedResource()
     {
-        IZelkResourceManager* manager = nullptr;
+        Ref<IZelkResourceManager> manager;
         void *context = nullptr, *queue = nullptr, *resource = nullptr;
-        advanced->GetResourceManager(&manager);
+        advanced->GetResourceManager(Out(manager));
         configuration->GetPipeline(nullptr, &context, &queue);
         EXPECT_EQ(manager->CreateResource(context, queue, 9, ZelkResourceTypeMetal, ZelkResourceUsageDevice, &resource),
             S_OK);
         EXPECT_EQ(manager->ReleaseResource(context, queue, resource, ZelkResourceTypeMetal), S_OK);
-        return Ref<IZelkResourceManager>::take(manager);
+        return manager;
     }
 
     HRESULT prepare()

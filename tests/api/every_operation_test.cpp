@@ -13,23 +13,6 @@
 namespace zelk::test {
 namespace {
 
-// Takes the object that an operation gives to its caller. It releases the object at the end of the statement, or passes
-// it to a keeper.
-template <class Interface>
-struct Out {
-    Out() = default;
-    explicit Out(Ref<Interface>& keeper) : keeper(&keeper) {}
-    ~Out()
-    {
-        const auto owned = Ref<Interface>::take(object);
-        if (keeper) *keeper = owned;
-    }
-    operator Interface**() { return &object; }
-
-    Interface* object = nullptr;
-    Ref<Interface>* keeper = nullptr;
-};
-
 struct OutText {
     ~OutText() { releaseCFString(string); }
     operator CFStringRef*() { return &string; }

@@ -123,13 +123,9 @@ protected:
     {
         const auto clip = openSample(sample.clip);
         ASSERT_EQ(read(*clip, 0), S_OK);
-        IZelkClipProcessingAttributes* clipCopy = nullptr;
-        IZelkFrameProcessingAttributes* frameCopy = nullptr;
         IZelkJob* job = nullptr;
-        clip->CloneProcessingAttributes(&clipCopy);
-        frame->CloneProcessingAttributes(&frameCopy);
-        const auto clipAttributes = Ref<IZelkClipProcessingAttributes>::take(clipCopy);
-        const auto frameAttributes = Ref<IZelkFrameProcessingAttributes>::take(frameCopy);
+        const auto clipAttributes = cloneAttributes<IZelkClipProcessingAttributes>(*clip);
+        const auto frameAttributes = cloneAttributes<IZelkFrameProcessingAttributes>(*frame);
         apply(sample.clipSettings, *clipAttributes, &IZelkClipProcessingAttributes::SetClipAttribute);
         apply(sample.frameSettings, *frameAttributes, &IZelkFrameProcessingAttributes::SetFrameAttribute);
         frame->SetResolutionScale(sample.scale);

@@ -33,13 +33,11 @@ TEST_F(CodecTest, AllocationsMayFail)
     callback->onProcess = [&](IZelkJob*, HRESULT result, IZelkProcessedImage*) { pictures += result == S_OK; };
     callback->onTrim = [&](IZelkJob*, HRESULT result) { exports += result == S_OK; };
     const auto useLibrary = [&] {
-        IZelkCodec* made = nullptr;
-        if (factory->CreateCodec(&made) != S_OK) return;
-        const auto codec = Ref<IZelkCodec>::take(made);
+        Ref<IZelkCodec> codec;
+        if (factory->CreateCodec(Out(codec)) != S_OK) return;
         codec->SetCallback(callback.get());
-        IZelkClip* opened = nullptr;
-        if (codec->OpenClip(clipText, &opened) != S_OK) return;
-        const auto clip = Ref<IZelkClip>::take(opened);
+        Ref<IZelkClip> clip;
+        if (codec->OpenClip(clipText, Out(clip)) != S_OK) return;
         clip->SetMetadata(key, value);
         clip->SaveSidecarFile();
         clip->ReloadSidecarFile();
@@ -82,19 +80,14 @@ TEST_F(CodecTest, FailsWhileThereAreNoThreadsAndWorksAfterwards)
     const Text path(samplePath("variant1"));
     HRESULT prepared = S_OK;
     callback->onPrepare = [&](void*, HRESULT result) { prepared = result; };
-    IZelkCodec* made = nullptr;
-    const std::function<HRESULT()> steps[] = {[&] { return factory->CreateCodec(&made); },
+    Ref<IZelkCodec> made;
+    const std::function<HRESULT()> steps[] = {[&] { return factory->CreateCodec(Out(made)); },
         [&] {
             const HRESULT result = codec->PreparePipeline(ZelkPipelineCpu, nullptr, nullptr, nullptr);
             codec->WaitForJobs();
             return result == S_OK ? prepared : result;
         },
-        [&] {
-            IZelkClip* clip = nullptr;
-            const HRESULT result = made->OpenClip(path, &clip);
-            if (clip) clip->Release();
-            return result;
-        }};
+        [&] { return made->OpenClip(path, Out<IZelkClip>()); }};
     for (const auto& step : steps) {
         for (uint64_t threads = 0, refused = true; refused; ++threads) {
             threadSupply.refuse(threads, 1000);
@@ -104,7 +97,6 @@ TEST_F(CodecTest, FailsWhileThereAreNoThreadsAndWorksAfterwards)
             EXPECT_TRUE(refused || threads > 0);
         }
     }
-    made->Release();
 
     // Once the pipeline is set up, no job needs another thread.
     threadSupply.refuse(0, 1000);
@@ -119,9 +111,9 @@ TEST_F(CodecTest, KeepsTheRebuiltPlanesOfOneFrameAtMostWhenIdle)
 {
     codec->configuration().SetCpuThreadCount(1);
     const auto anamorphic = Ref<IZelkAnamorphicOverride>::take(new ZelkAnamorphicOverride(ZelkAnamorphic200));
-    IZelkClip* clip = nullptr;
-    ASSERT_EQ(codec->OpenClipWithAnamorphicOverride(Text(samplePath("variant1")), anamorphic.get(), &clip), S_OK);
-    ASSERT_EQ(read(*Ref<IZelkClip>::take(clip), 0), S_OK);
+    Ref<IZelkClip> clip;
+    ASSERT_EQ(codec->OpenClipWithAnamorphicOverride(Text(samplePath("variant1")), anamorphic.get(), Out(clip)), S_OK);
+    ASSERT_EQ(read(*clip, 0), S_OK);
     callback->onProcess = nullptr;
     const int before = alignedBlocks;
 

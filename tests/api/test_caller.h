@@ -71,11 +71,36 @@ requires(Interface::id != IUnknown::id) Ref<Interface> query(IUnknown& object)
     return Ref<Interface>::take(static_cast<Interface*>(found));
 }
 
+// Takes the object that an operation gives to its caller. It releases the object at the end of the statement, or passes
+// it to a keeper.
+template <class Interface>
+struct Out {
+    Out() = default;
+    explicit Out(Ref<Interface>& keeper) : keeper(&keeper) {}
+    ~Out()
+    {
+        const auto owned = Ref<Interface>::take(object);
+        if (keeper) *keeper = owned;
+    }
+    operator Interface**() { return &object; }
+
+    Interface* object = nullptr;
+    Ref<Interface>* keeper = nullptr;
+};
+
+template <class Interface, class Source>
+Ref<Interface> cloneAttributes(Source& source)
+{
+    Ref<Interface> attributes;
+    EXPECT_EQ(source.CloneProcessingAttributes(Out(attributes)), S_OK);
+    return attributes;
+}
+
 inline Ref<IZelkClip> openClip(IZelkCodec& codec, const std::string& path)
 {
-    IZelkClip* clip = nullptr;
-    EXPECT_EQ(codec.OpenClip(Text(path), &clip), S_OK) << path;
-    return Ref<IZelkClip>::take(clip);
+    Ref<IZelkClip> clip;
+    EXPECT_EQ(codec.OpenClip(Text(path), Out(clip)), S_OK) << path;
+    return clip;
 }
 
 inline std::string samplePath(const std::string& name)

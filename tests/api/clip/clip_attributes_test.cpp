@@ -16,14 +16,6 @@ namespace {
 
 class AttributesTest : public CodecTest {};
 
-template <class Interface, class Source>
-Ref<Interface> cloneAttributes(Source& source)
-{
-    Interface* attributes = nullptr;
-    EXPECT_EQ(source.CloneProcessingAttributes(&attributes), S_OK);
-    return Ref<Interface>::take(attributes);
-}
-
 std::string get(IZelkClipProcessingAttributes& attributes, ZelkClipAttribute attribute)
 {
     return valueFrom([&](VARIANT* value) { return attributes.GetClipAttribute(attribute, value); });
@@ -231,10 +223,9 @@ TEST_F(AttributesTest, AreReadOnlyWhereTheCameraSaysSo)
     for (int camera = 1; camera <= 42; ++camera) {
         const std::string name = "Corvantine Camera " + std::to_string(camera / 10) + std::to_string(camera % 10);
         writeClip(clipPath, {.frames = 1, .sound = {}, .motion = {}, .metadata = {textItem("camera_type", name)}});
-        IZelkClip* opened = nullptr;
-        if (codec->OpenClip(Text(clipPath), &opened) != S_OK) continue;
+        Ref<IZelkClip> clip;
+        if (codec->OpenClip(Text(clipPath), Out(clip)) != S_OK) continue;
         ++cameras;
-        const auto clip = Ref<IZelkClip>::take(opened);
         ASSERT_EQ(read(*clip, 0), S_OK);
         const auto settings = cloneAttributes<IZelkClipProcessingAttributes>(*clip);
         const auto frameSettings = cloneAttributes<IZelkFrameProcessingAttributes>(*frame);
@@ -277,9 +268,9 @@ protected:
     }
     static Ref<IZelkPost3DLut> activeLut(IZelkClipProcessingAttributes& settings)
     {
-        IZelkPost3DLut* lut = nullptr;
-        EXPECT_EQ(settings.GetPost3DLut(&lut), S_OK);
-        return Ref<IZelkPost3DLut>::take(lut);
+        Ref<IZelkPost3DLut> lut;
+        EXPECT_EQ(settings.GetPost3DLut(Out(lut)), S_OK);
+        return lut;
     }
     static std::vector<float> makeCube(size_t size)
     {
@@ -393,12 +384,11 @@ TEST_F(LutTest, HasACopyForEachQueueOfABackEnd)
     EXPECT_NE(copyFor(&queue), copy);
     EXPECT_EQ(lut->GetResourceGpu(nullptr, nullptr, nullptr, nullptr), E_POINTER);
 
-    IZelkResourceManager* manager = nullptr;
-    codec->configuration().GetResourceManager(&manager);
+    Ref<IZelkResourceManager> manager;
+    codec->configuration().GetResourceManager(Out(manager));
     void* bytes = nullptr;
     EXPECT_EQ(manager->GetResourceHostPointer(nullptr, nullptr, copy, ZelkResourceTypeMetal, &bytes), S_OK);
     EXPECT_TRUE(std::equal(cube.begin(), cube.end(), static_cast<const float*>(bytes)));
-    manager->Release();
 }
 
 } // namespace

@@ -40,13 +40,12 @@ TEST_F(ClipTest, OpensWhatItsCamerasRecorded)
     for (const auto& [camera, opens] : {std::pair("01", true), {"42", true}, {"00", false}, {"02", false},
              {"19", false}, {"34", false}, {"35", false}, {"41", false}, {"43", false}}) {
         writeClip(clipPath, {.metadata = {textItem("camera_type", std::string("Corvantine Camera ") + camera)}});
-        IZelkClip* clip = nullptr;
-        EXPECT_EQ(codec->OpenClip(Text(clipPath), &clip), opens ? S_OK : E_FAIL) << camera;
-        EXPECT_EQ(clip != nullptr, opens);
+        Ref<IZelkClip> clip;
+        EXPECT_EQ(codec->OpenClip(Text(clipPath), Out(clip)), opens ? S_OK : E_FAIL) << camera;
+        EXPECT_EQ(bool(clip), opens);
         if (!clip) continue;
         EXPECT_EQ(textFrom([&](CFStringRef* text) { return clip->GetCameraType(text); }),
             std::string("Corvantine Camera ") + camera);
-        clip->Release();
     }
 }
 
@@ -183,11 +182,10 @@ TEST_F(ClipTest, IsSqueezedAsItsOverrideOrItsMetadataSay)
         return height;
     };
     const auto settingOf = [](IZelkClip& clip) {
-        IZelkAnamorphicOverride* anamorphic = nullptr;
+        Ref<IZelkAnamorphicOverride> anamorphic;
         ZelkAnamorphic setting{};
-        EXPECT_EQ(clip.GetAnamorphicOverride(&anamorphic), S_OK);
+        EXPECT_EQ(clip.GetAnamorphicOverride(Out(anamorphic)), S_OK);
         EXPECT_EQ(anamorphic->GetOverride(&setting), S_OK);
-        anamorphic->Release();
         return setting;
     };
     writeClip(clipPath, {.metadata = {textItem("anamorphic", "2x"), u16Item("anamorphic_enable", 1)}});
@@ -195,19 +193,17 @@ TEST_F(ClipTest, IsSqueezedAsItsOverrideOrItsMetadataSay)
     EXPECT_EQ(heightOf(*clip), 184u);
     EXPECT_EQ(settingOf(*clip), ZelkAnamorphicDisabled);
 
-    IZelkAnamorphicOverride* created = nullptr;
-    factory->CreateAnamorphicOverride(&created);
-    const auto anamorphic = Ref<IZelkAnamorphicOverride>::take(created);
+    Ref<IZelkAnamorphicOverride> anamorphic;
+    factory->CreateAnamorphicOverride(Out(anamorphic));
     const std::pair<ZelkAnamorphic, uint32_t> heights[] = {{ZelkAnamorphic133, 138}, {ZelkAnamorphic150, 122},
         {ZelkAnamorphic166, 108}, {ZelkAnamorphic180, 100}, {ZelkAnamorphic200, 92}, {ZelkAnamorphicDisabled, 184}};
     for (const auto& [setting, height] : heights) {
         EXPECT_EQ(anamorphic->SetOverride(setting), S_OK);
         EXPECT_EQ(anamorphic->SetOverride(ZelkAnamorphic(code("abcd"))), S_OK);
-        IZelkClip* clone = nullptr;
-        ASSERT_EQ(clip->CloneWithAnamorphicOverride(anamorphic.get(), &clone), S_OK);
+        Ref<IZelkClip> clone;
+        ASSERT_EQ(clip->CloneWithAnamorphicOverride(anamorphic.get(), Out(clone)), S_OK);
         EXPECT_EQ(heightOf(*clone), height);
         EXPECT_EQ(settingOf(*clone), setting);
-        clone->Release();
     }
     EXPECT_EQ(clip->CloneWithAnamorphicOverride(nullptr, nullptr), E_INVALIDARG);
     EXPECT_EQ(clip->CloneWithAnamorphicOverride(anamorphic.get(), nullptr), E_POINTER);
@@ -224,9 +220,7 @@ TEST_F(ClipTest, IsSqueezedAsItsOverrideOrItsMetadataSay)
     for (const auto& [overridden, enabled, setting, height] : cases) {
         writeClip(clipPath, {.metadata = {textItem("anamorphic", "2x"), u16Item("anamorphic_enable", enabled)}});
         anamorphic->SetOverride(overridden);
-        IZelkClip* opened = nullptr;
-        ASSERT_EQ(codec->OpenClipWithAnamorphicOverride(Text(clipPath), anamorphic.get(), &opened), S_OK);
-        clip = Ref<IZelkClip>::take(opened);
+        ASSERT_EQ(codec->OpenClipWithAnamorphicOverride(Text(clipPath), anamorphic.get(), Out(clip)), S_OK);
         EXPECT_EQ(heightOf(*clip), height);
         EXPECT_EQ(settingOf(*clip), setting);
     }
@@ -234,12 +228,11 @@ TEST_F(ClipTest, IsSqueezedAsItsOverrideOrItsMetadataSay)
 
 Ref<IZelkClip> cloneOf(IZelkFactory& factory, IZelkClip& clip)
 {
-    IZelkAnamorphicOverride* anamorphic = nullptr;
-    IZelkClip* clone = nullptr;
-    factory.CreateAnamorphicOverride(&anamorphic);
-    EXPECT_EQ(clip.CloneWithAnamorphicOverride(anamorphic, &clone), S_OK);
-    anamorphic->Release();
-    return Ref<IZelkClip>::take(clone);
+    Ref<IZelkAnamorphicOverride> anamorphic;
+    Ref<IZelkClip> clone;
+    factory.CreateAnamorphicOverride(Out(anamorphic));
+    EXPECT_EQ(clip.CloneWithAnamorphicOverride(anamorphic.get(), Out(clone)), S_OK);
+    return clone;
 }
 
 TEST_F(ClipTest, ACloneTakesUnsavedSettingsOnlyOnceTheyWereUsed)
@@ -303,8 +296,8 @@ TEST_F(ClipTest, GivesItsMetadataByNameAndInTurn)
     EXPECT_TRUE(walk(0).empty());
     EXPECT_TRUE(walk(3).empty());
 
-    IZelkMetadataIterator* iterator = nullptr;
-    ASSERT_EQ(clip->GetMetadataIterator(&iterator), S_OK);
+    Ref<IZelkMetadataIterator> iterator;
+    ASSERT_EQ(clip->GetMetadataIterator(Out(iterator)), S_OK);
     HRESULT step = S_OK;
     while (step == S_OK) step = iterator->Next();
     Value value;
@@ -314,7 +307,6 @@ TEST_F(ClipTest, GivesItsMetadataByNameAndInTurn)
     EXPECT_EQ(iterator->GetKey(&key), E_FAIL);
     EXPECT_EQ(iterator->GetData(&value), E_FAIL);
     EXPECT_EQ(iterator->GetData(nullptr), E_POINTER);
-    iterator->Release();
 }
 
 TEST_F(ClipTest, KeepsChangesInItsSidecar)

@@ -39,9 +39,8 @@ TEST_F(CodecTest, DamagedClipsGivePicturesOrFailures)
         writeClip(path, settings);
         if (random() % 2) writeFile(path, damageFile(readFile(path), random()));
 
-        IZelkClip* opened = nullptr;
-        if (codec->OpenClip(Text(path), &opened) != S_OK) return;
-        const auto clip = Ref<IZelkClip>::take(opened);
+        Ref<IZelkClip> clip;
+        if (codec->OpenClip(Text(path), Out(clip)) != S_OK) return;
         IZelkJob* job = nullptr;
         for (uint64_t index = 0; index < settings.frames; ++index) {
             if (read(*clip, index) != S_OK) continue;

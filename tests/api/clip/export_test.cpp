@@ -179,13 +179,6 @@ std::map<std::string, std::string> allMetadata(IZelkClip& clip)
     return readMetadata(iterator);
 }
 
-Ref<IZelkClipProcessingAttributes> cloneAttributes(IZelkClip& clip)
-{
-    IZelkClipProcessingAttributes* attributes = nullptr;
-    EXPECT_EQ(clip.CloneProcessingAttributes(&attributes), S_OK);
-    return Ref<IZelkClipProcessingAttributes>::take(attributes);
-}
-
 TEST_F(ExportTest, CarriesTheMetadataWithItsChanges)
 {
     const auto clip = makeClip(
@@ -234,7 +227,7 @@ TEST_F(ExportTest, CarriesTheFramesMetadataWithItsChanges)
 TEST_F(ExportTest, CarriesTheGivenSettings)
 {
     const auto clip = makeClip({});
-    const auto attributes = cloneAttributes(*clip);
+    const auto attributes = cloneAttributes<IZelkClipProcessingAttributes>(*clip);
     const struct {
         ZelkClipAttribute attribute;
         Value value;
@@ -249,9 +242,7 @@ TEST_F(ExportTest, CarriesTheGivenSettings)
         EXPECT_EQ(attributes->SetClipAttribute(attribute, value), S_OK) << std::hex << attribute;
     }
     ASSERT_EQ(read(*clip, 2), S_OK);
-    IZelkFrameProcessingAttributes* cloned = nullptr;
-    ASSERT_EQ(frame->CloneProcessingAttributes(&cloned), S_OK);
-    const auto frameAttributes = Ref<IZelkFrameProcessingAttributes>::take(cloned);
+    const auto frameAttributes = cloneAttributes<IZelkFrameProcessingAttributes>(*frame);
     EXPECT_EQ(frameAttributes->SetFrameAttribute(ZelkFrameAttributeKelvin, Value(3200u)), S_OK);
 
     IZelkJob* job = nullptr;
@@ -278,12 +269,11 @@ TEST_F(ExportTest, CarriesTheSettingsThatACloneTookOver)
     const auto attributes = query<IZelkClipProcessingAttributes>(*clip);
     EXPECT_EQ(attributes->SetClipAttribute(ZelkClipAttributeContrast, Value(1.5f)), S_OK);
     EXPECT_EQ(attributes->SetClipAttribute(ZelkClipAttributeSaturation, Value(0.5f)), S_OK);
-    IZelkAnamorphicOverride* anamorphic = nullptr;
-    IZelkClip* clone = nullptr;
-    ASSERT_EQ(clip->GetAnamorphicOverride(&anamorphic), S_OK);
-    ASSERT_EQ(clip->CloneWithAnamorphicOverride(anamorphic, &clone), S_OK);
-    anamorphic->Release();
-    ASSERT_EQ(exportRange(*Ref<IZelkClip>::take(clone), 0, 1), S_OK);
+    Ref<IZelkAnamorphicOverride> anamorphic;
+    Ref<IZelkClip> clone;
+    ASSERT_EQ(clip->GetAnamorphicOverride(Out(anamorphic)), S_OK);
+    ASSERT_EQ(clip->CloneWithAnamorphicOverride(anamorphic.get(), Out(clone)), S_OK);
+    ASSERT_EQ(exportRange(*clone, 0, 1), S_OK);
     auto copied = allMetadata(*openClip(*codec, path));
     EXPECT_EQ(copied["tone_curve_contrast"], "f32 1.5");
     EXPECT_EQ(copied["tone_curve_saturation"], "f32 0.5");

@@ -240,9 +240,7 @@ TEST_F(FrameTest, SettingsOfOneJobDoNotTouchTheNext)
     ASSERT_EQ(develop(), S_OK);
     const std::vector<uint8_t> before = pixels();
 
-    IZelkFrameProcessingAttributes* made = nullptr;
-    ASSERT_EQ(frame->CloneProcessingAttributes(&made), S_OK);
-    const auto attributes = Ref<IZelkFrameProcessingAttributes>::take(made);
+    const auto attributes = cloneAttributes<IZelkFrameProcessingAttributes>(*frame);
     VARIANT value;
     setVariant(value, 1.5f);
     EXPECT_EQ(attributes->SetFrameAttribute(ZelkFrameAttributeExposure, &value), S_OK);
@@ -289,22 +287,18 @@ TEST_F(FrameTest, TakesTheOutputSizeFromTheGivenAttributes)
 {
     const auto clip = openSample("variant1");
     ASSERT_EQ(read(*clip, 0), S_OK);
-    IZelkAnamorphicOverride* anamorphic = nullptr;
-    factory->CreateAnamorphicOverride(&anamorphic);
+    Ref<IZelkAnamorphicOverride> anamorphic;
+    factory->CreateAnamorphicOverride(Out(anamorphic));
     anamorphic->SetOverride(ZelkAnamorphic200);
-    IZelkClip* squeezed = nullptr;
-    ASSERT_EQ(clip->CloneWithAnamorphicOverride(anamorphic, &squeezed), S_OK);
-    anamorphic->Release();
-    IZelkClipProcessingAttributes* attributes = nullptr;
-    ASSERT_EQ(squeezed->CloneProcessingAttributes(&attributes), S_OK);
-    squeezed->Release();
+    Ref<IZelkClip> squeezed;
+    ASSERT_EQ(clip->CloneWithAnamorphicOverride(anamorphic.get(), Out(squeezed)), S_OK);
+    const auto attributes = cloneAttributes<IZelkClipProcessingAttributes>(*squeezed);
     uint32_t height = 0, squeezedHeight = 0;
     ASSERT_EQ(develop(), S_OK);
     image->GetHeight(&height);
-    ASSERT_EQ(develop(attributes), S_OK);
+    ASSERT_EQ(develop(attributes.get()), S_OK);
     image->GetHeight(&squeezedHeight);
     EXPECT_EQ(squeezedHeight, height / 2);
-    attributes->Release();
 }
 
 TEST_F(FrameTest, MetadataHasItsTypes)
@@ -460,8 +454,8 @@ TEST_F(FrameTest, ABackEndWorksOnResourcesOfTheCaller)
     DecodeState state;
     ASSERT_EQ(decoder->FillDecodeState(frame.get(), nullptr, nullptr, &state, sizeof state), S_OK);
 
-    IZelkResourceManager* manager = nullptr;
-    codec->configuration().GetResourceManager(&manager);
+    Ref<IZelkResourceManager> manager;
+    codec->configuration().GetResourceManager(Out(manager));
     void *decoded = nullptr, *processed = nullptr, *mapped = nullptr;
     manager->CreateResource(
         nullptr, nullptr, state.decodedBufferSize, ZelkResourceTypeMetal, ZelkResourceUsageHostToDevice, &decoded);
@@ -482,7 +476,6 @@ TEST_F(FrameTest, ABackEndWorksOnResourcesOfTheCaller)
     EXPECT_EQ(static_cast<uint8_t*>(mapped)[state.processedBufferSize - 1], 77);
     image = nullptr;
     for (void* owned : {decoded, processed}) manager->ReleaseResource(nullptr, nullptr, owned, ZelkResourceTypeMetal);
-    manager->Release();
 }
 
 // Two codecs share a callback that submits the next job, while eight threads read and abort. We release everything as

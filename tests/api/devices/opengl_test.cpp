@@ -56,15 +56,11 @@ protected:
         context = CALL(eglCreateContext)(display, config, EGL_NO_CONTEXT, core);
         ASSERT_TRUE(CALL(eglMakeCurrent)(display, EGL_NO_SURFACE, EGL_NO_SURFACE, context));
 
-        IZelkPipelineDeviceIterator* devices = nullptr;
-        IZelkPipelineDevice* device = nullptr;
-        IZelkOpenGLInteropHelper* made = nullptr;
-        factory->CreatePipelineDeviceIterator(ZelkPipelineCpu, 0, &devices);
-        devices->CreateDevice(&device);
-        devices->Release();
-        EXPECT_EQ(device->GetOpenGLInteropHelper(&made), S_OK);
-        device->Release();
-        helper = Ref<IZelkOpenGLInteropHelper>::take(made);
+        Ref<IZelkPipelineDeviceIterator> devices;
+        Ref<IZelkPipelineDevice> device;
+        factory->CreatePipelineDeviceIterator(ZelkPipelineCpu, 0, Out(devices));
+        devices->CreateDevice(Out(device));
+        EXPECT_EQ(device->GetOpenGLInteropHelper(Out(helper)), S_OK);
     }
 
     void TearDown() override
