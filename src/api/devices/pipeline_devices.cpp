@@ -3,16 +3,23 @@
 #include "api/devices/opengl_interop.h"
 #include "decode/services/plugin_manager.h"
 
-#include <algorithm>
-#include <array>
 #include <stdexcept>
 
 namespace zelk {
 namespace {
 
 // The order is that of the plug-in manager's back-ends.
-constexpr std::array<ZelkPipeline, backEndCount> pipelines = {ZelkPipelineMetal, ZelkPipelineCuda, ZelkPipelineOpenCL,
-    ZelkPipelineCpu, ZelkPipelineReference, ZelkPipelineHalide};
+constexpr struct {
+    ZelkPipeline pipeline;
+    ZelkResourceType resourceType;
+} pipelines[backEndCount] = {
+    {ZelkPipelineMetal, ZelkResourceTypeMetal},
+    {ZelkPipelineCuda, ZelkResourceTypeCuda},
+    {ZelkPipelineOpenCL, ZelkResourceTypeOpenCL},
+    {ZelkPipelineCpu, ZelkResourceTypeHost},
+    {ZelkPipelineReference, ZelkResourceTypeReference},
+    {ZelkPipelineHalide, ZelkResourceTypeHalide},
+};
 
 uint32_t selectedInstructionSet()
 {
@@ -42,9 +49,15 @@ HRESULT giveName(const char* name, CFStringRef* out)
 
 std::optional<uint64_t> backEndIndexOfPipeline(ZelkPipeline pipeline)
 {
-    const auto found = std::find(pipelines.begin(), pipelines.end(), pipeline);
-    if (found == pipelines.end()) return {};
-    return uint64_t(found - pipelines.begin());
+    for (uint64_t index = 0; index < backEndCount; ++index)
+        if (pipelines[index].pipeline == pipeline) return index;
+    return {};
+}
+
+ZelkResourceType resourceTypeOfPipeline(ZelkPipeline pipeline)
+{
+    const auto index = backEndIndexOfPipeline(pipeline);
+    return index ? pipelines[*index].resourceType : ZelkResourceTypeHost;
 }
 
 DecoderServices* servicesOfPipeline(ZelkPipeline pipeline)
@@ -83,7 +96,7 @@ HRESULT ZelkPipelineIterator::GetPipeline(ZelkPipeline* out)
 {
     if (!out) return E_POINTER;
     if (position == backEnds.size()) return E_FAIL;
-    return give(pipelines[backEnds[position]], out);
+    return give(pipelines[backEnds[position]].pipeline, out);
 }
 
 ZelkPipelineDeviceIterator::ZelkPipelineDeviceIterator(ZelkPipeline pipeline, uint32_t interop, IZelkFactory& factory)

@@ -13,6 +13,9 @@ namespace zelk {
 // Returns the plug-in manager's index of a pipeline, or nothing for an unknown code.
 std::optional<uint64_t> backEndIndexOfPipeline(ZelkPipeline pipeline);
 
+// Returns the type of a pipeline's own resources: "metb" for "metl" and so on, "cpub" for any other code.
+ZelkResourceType resourceTypeOfPipeline(ZelkPipeline pipeline);
+
 // Returns the services of a pipeline's back-end, or null when there is none. The first call loads the back-end.
 DecoderServices* servicesOfPipeline(ZelkPipeline pipeline);
 

@@ -1,5 +1,6 @@
 #include "api/devices/resource_manager.h"
 
+#include "api/devices/pipeline_devices.h"
 #include "platform/memory.h"
 
 #include <algorithm>
@@ -15,26 +16,7 @@ constexpr std::chrono::seconds reuseTime{3};
 // We keep more than this only while as much is in use. Developing one 4K frame after another needs about this much.
 constexpr uint64_t idleBytes = 72'000'000;
 
-constexpr struct {
-    ZelkPipeline pipeline;
-    ZelkResourceType type;
-} resourceTypes[] = {
-    {ZelkPipelineMetal, ZelkResourceTypeMetal},
-    {ZelkPipelineCuda, ZelkResourceTypeCuda},
-    {ZelkPipelineOpenCL, ZelkResourceTypeOpenCL},
-    {ZelkPipelineReference, ZelkResourceTypeReference},
-    {ZelkPipelineHalide, ZelkResourceTypeHalide},
-};
-
 } // namespace
-
-ZelkResourceType resourceTypeOfPipeline(ZelkPipeline pipeline)
-{
-    for (const auto& row : resourceTypes) {
-        if (row.pipeline == pipeline) return row.type;
-    }
-    return ZelkResourceTypeHost;
-}
 
 ZelkResourceManager::ZelkResourceManager(
     ZelkPipeline pipeline, DecoderServices* services, IZelkFactory& factory, IZelkPipelineDevice* device)

@@ -11,9 +11,6 @@
 
 namespace zelk {
 
-// Returns the type of a pipeline's own resources: "metb" for "metl" and so on, "cpub" for any other code.
-ZelkResourceType resourceTypeOfPipeline(ZelkPipeline pipeline);
-
 class ZelkResourceManager final : public Object<IZelkResourceManager> {
 public:
     // Without services, the manager has only host memory. It keeps the device alive, since it keeps resources in the
