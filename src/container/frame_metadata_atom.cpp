@@ -3,7 +3,7 @@
 #include "container/frame_metadata_atom.h"
 
 #include "container/metadata_encoding.h"
-#include "container/qtmovie/byte_order.h"
+#include "container/qtmovie/bytes.h"
 
 #include <algorithm>
 #include <cstring>
@@ -12,7 +12,6 @@
 namespace zelk {
 namespace {
 
-using CVNQTMovie::loadBigEndian;
 using CVNQTMovie::storeAtomHeader;
 
 constexpr size_t headerSize = 8; // the atom and each item begin with their size and type

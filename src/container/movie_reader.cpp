@@ -17,7 +17,6 @@
 namespace zelk {
 namespace {
 
-using CVNQTMovie::loadBigEndian;
 using CVNQTMovie::refuse;
 using CVNQTMovie::TrackType;
 

@@ -1,7 +1,8 @@
 #include "decode/frame_header.h"
 
 #include "decode/job_flags.h"
-#include "kernels/output_kernel.h"
+#include "kernels/params.h"
+#include "platform/byte_order.h"
 #include "platform/memory.h"
 
 #include <algorithm>
@@ -11,23 +12,16 @@
 namespace zelk {
 namespace {
 
-void swapBytes(uint16_t& value)
+template <class Number>
+void swapBytes(Number& number)
 {
-    value = __builtin_bswap16(value);
-}
-void swapBytes(uint32_t& value)
-{
-    value = __builtin_bswap32(value);
-}
-void swapBytes(uint64_t& value)
-{
-    value = __builtin_bswap64(value);
+    number = swapBigEndian(number);
 }
 
-template <typename Values>
-void swapEach(Values& values)
+template <class Numbers>
+void swapEach(Numbers& numbers)
 {
-    for (auto& value : values) swapBytes(value);
+    for (auto& number : numbers) swapBytes(number);
 }
 
 // The edge filters divide by 16. We scale a pair of weights until bit 4 is the lowest set bit of centre + 2 x
@@ -71,7 +65,7 @@ bool convertFrameHeader(ZelkFrameHeader& header, uint64_t expectedFrameSize, uin
 
     if (header.version == 1) { // has no limits for the DC factors; these are big-endian like the other fields
         header.dcQuantLimitFullPlane = 0xFFFF;
-        header.dcQuantLimitHalfPlane = __builtin_bswap16(256);
+        header.dcQuantLimitHalfPlane = swapBigEndian(uint16_t(256));
     }
     if (header.version == 1 || header.version == 2) {
         if (blockMode != 0 || scaleOffset != 0) return false;

@@ -1,6 +1,6 @@
 #include "container/qtmovie/atoms.h"
 
-#include "container/qtmovie/byte_order.h"
+#include "container/qtmovie/bytes.h"
 
 #include <algorithm>
 #include <limits>

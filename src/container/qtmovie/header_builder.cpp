@@ -1,6 +1,6 @@
 #include "container/qtmovie/header_builder.h"
 
-#include "container/qtmovie/byte_order.h"
+#include "container/qtmovie/bytes.h"
 #include "platform/memory.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "container/qtmovie/qt_movie_reader.h"
 
-#include "container/qtmovie/byte_order.h"
+#include "container/qtmovie/bytes.h"
 #include "container/qtmovie/time_scale.h"
 #include "platform/memory.h"
 

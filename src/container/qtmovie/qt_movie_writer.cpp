@@ -1,7 +1,7 @@
 #include "container/qtmovie/qt_movie_writer.h"
 
 #include "container/qtmovie/atoms.h"
-#include "container/qtmovie/byte_order.h"
+#include "container/qtmovie/bytes.h"
 
 #include <algorithm>
 #include <bit>

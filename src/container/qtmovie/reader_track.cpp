@@ -2,7 +2,7 @@
 
 #include "container/qtmovie/reader_track.h"
 
-#include "container/qtmovie/byte_order.h"
+#include "container/qtmovie/bytes.h"
 #include "platform/numbers.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "container/qtmovie/byte_order.h"
+#include "container/qtmovie/bytes.h"
 
 #include <array>
 #include <cstdint>

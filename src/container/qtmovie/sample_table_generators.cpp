@@ -1,6 +1,6 @@
 #include "container/qtmovie/sample_table_generators.h"
 
-#include "container/qtmovie/byte_order.h"
+#include "container/qtmovie/bytes.h"
 
 namespace CVNQTMovie {
 namespace {

@@ -2,7 +2,7 @@
 
 #include "container/qtmovie/writer_track.h"
 
-#include "container/qtmovie/byte_order.h"
+#include "container/qtmovie/bytes.h"
 #include "container/qtmovie/time_scale.h"
 
 #include <algorithm>

@@ -4,9 +4,9 @@
 
 #include "decode/tiles/block_coding.h"
 #include "decode/tiles/symbol_tables.h"
+#include "platform/byte_order.h"
 
 #include <array>
-#include <cstring>
 
 namespace zelk {
 
@@ -23,7 +23,7 @@ public:
     // Makes at least 56 bits ready.
     void refill()
     {
-        cache |= (next + 8 <= end ? load(frame + next) : loadLast(frame, next, end)) >> bits;
+        cache |= (next + 8 <= end ? loadBigEndian<uint64_t>(frame + next) : loadLast(frame, next, end)) >> bits;
         next += (63 - bits) >> 3;
         bits |= 56;
     }
@@ -59,12 +59,6 @@ public:
     bool overran() const { return next * 8 - bits > end * 8; }
 
 private:
-    static uint64_t load(const uint8_t* bytes)
-    {
-        uint64_t word;
-        std::memcpy(&word, bytes, 8);
-        return __builtin_bswap64(word);
-    }
     [[gnu::noinline, gnu::cold]] static uint64_t loadLast(const uint8_t* frame, uint64_t next, uint64_t end)
     {
         uint64_t word = 0;

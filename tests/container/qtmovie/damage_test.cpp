@@ -2,7 +2,7 @@
 // breaks movies at random: they must not crash the reader.
 
 #include "clip_maker.h"
-#include "container/qtmovie/byte_order.h"
+#include "container/qtmovie/bytes.h"
 #include "container/qtmovie/qt_movie_reader.h"
 #include "fuzz.h"
 #include "temporary_folder.h"

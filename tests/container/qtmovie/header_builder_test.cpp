@@ -1,5 +1,5 @@
 #include "clip_maker.h"
-#include "container/qtmovie/byte_order.h"
+#include "container/qtmovie/bytes.h"
 #include "container/qtmovie/header_builder.h"
 #include "temporary_folder.h"
 

@@ -1,7 +1,7 @@
 // None of these movies is made by the writer, so a mistake that reader and writer share is found.
 
 #include "clip_maker.h"
-#include "container/qtmovie/byte_order.h"
+#include "container/qtmovie/bytes.h"
 #include "container/qtmovie/qt_movie_reader.h"
 #include "temporary_folder.h"
 

@@ -1,7 +1,7 @@
 // The tests read the writer's movies back, look at their bytes, and let another program read them.
 
 #include "clip_maker.h"
-#include "container/qtmovie/byte_order.h"
+#include "container/qtmovie/bytes.h"
 #include "container/qtmovie/qt_movie_reader.h"
 #include "container/qtmovie/qt_movie_writer.h"
 #include "counting_allocator.h"

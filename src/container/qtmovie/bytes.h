@@ -1,14 +1,13 @@
-// Movie files store numbers big-endian. These functions convert them, and make byte strings and atoms of them.
+// Makes the byte strings and atoms of a movie file, which store numbers big-endian.
 
 #pragma once
 
 #include "corvantine_raw_api.h"
+#include "platform/byte_order.h"
 
 #include <algorithm>
-#include <bit>
 #include <concepts>
 #include <cstdint>
-#include <cstring>
 #include <span>
 #include <string_view>
 #include <vector>
@@ -16,30 +15,9 @@
 namespace CVNQTMovie {
 
 using zelk::code;
-
-template <std::integral Integer>
-constexpr Integer swapBigEndian(Integer value)
-{
-    if constexpr (std::endian::native == std::endian::big || sizeof(Integer) == 1) return value;
-    if constexpr (sizeof(Integer) == 2) return Integer(__builtin_bswap16(uint16_t(value)));
-    if constexpr (sizeof(Integer) == 4) return Integer(__builtin_bswap32(uint32_t(value)));
-    if constexpr (sizeof(Integer) == 8) return Integer(__builtin_bswap64(uint64_t(value)));
-}
-
-template <std::integral Integer>
-Integer loadBigEndian(const void* bytes)
-{
-    Integer value;
-    std::memcpy(&value, bytes, sizeof value);
-    return swapBigEndian(value);
-}
-
-template <std::integral Integer>
-void storeBigEndian(void* bytes, Integer value)
-{
-    value = swapBigEndian(value);
-    std::memcpy(bytes, &value, sizeof value);
-}
+using zelk::loadBigEndian;
+using zelk::storeBigEndian;
+using zelk::swapBigEndian;
 
 inline void storeAtomHeader(uint8_t* header, uint64_t atomSize, uint32_t type)
 {
