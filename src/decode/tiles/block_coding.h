@@ -18,8 +18,8 @@ struct BlockCoding {
     uint32_t partitions = 1;                 // partitions that hold symbols up to there
     std::array<uint32_t, 4> partitionEnds{}; // the last index of each
     bool endsByCodeOnly = false;             // no index ends the block: in damaged data it wraps around
-    std::array<uint16_t, maxCoefficients>
-        positions{}; // where each level goes in a coefficient pair, for the first block
+    // Where each level goes in a coefficient pair, for the first block.
+    std::array<uint16_t, maxCoefficients> positions{};
 };
 
 // Coding order. An entry is rows x u + v, with horizontal frequency u and vertical frequency v.
@@ -53,6 +53,10 @@ constexpr void placeLevels(BlockCoding& coding, BlockSize shape, const std::arra
         coding.positions[i] = uint16_t(pairPosition(shape, 0, order[i] / rows, order[i] % rows));
 }
 
+// At the smallest scale, layout variant 0 keeps only the mean of a full-size block, and of a half-size block these
+// frequencies across.
+inline constexpr std::array<uint32_t, 5> eighthFrequencies{0, 1, 3, 5, 7};
+
 constexpr BlockCoding threePlaneCoding(uint32_t scaleIndex, bool half)
 {
     const BlockShapes shapes = blockShapes(0, scaleIndex);
@@ -63,12 +67,11 @@ constexpr BlockCoding threePlaneCoding(uint32_t scaleIndex, bool half)
         placeLevels(coding, shapes.half, zigZag32, 4);
     else
         placeLevels(coding, shapes.full, zigZag64, 8);
-    if (scaleIndex ==
-        3) { // we keep only the mean of the full-size plane and the first odd frequencies across of the others
-        for (uint32_t i = 0; i <= coding.last;
-             ++i) // the DC is no level, so only a damaged run that wraps around reaches index 0
-            if (!half || (i != 0 && i != 1 && i != 3 && i != 11 && i != 13))
-                coding.positions[i] = dropped(half ? shapes.half : shapes.full);
+    if (scaleIndex == 3) {
+        for (uint32_t i = 0; i <= coding.last; ++i) {
+            const bool isKept = half && zigZag32[i] % 4 == 0 && std::ranges::count(eighthFrequencies, zigZag32[i] / 4u);
+            if (!isKept) coding.positions[i] = dropped(half ? shapes.half : shapes.full);
+        }
     }
     return coding;
 }

@@ -90,8 +90,8 @@ template <const BlockCoding& coding>
             pair = symbolPairs[reader.peek(pairWindow)];
             const uint32_t second = index + pair.advance(), first = second - pair.secondAdvance();
             if (second > partitionEnd) break;
-            levels[coding.positions[second]] =
-                pair.secondLevel(); // without a second level, the next line overwrites this
+            // Without a second level, the first one overwrites this.
+            levels[coding.positions[second]] = pair.secondLevel();
             levels[coding.positions[first]] = pair.level();
             reader.skip(pair.length());
             index = second;

@@ -16,8 +16,8 @@ struct DitherPlan {
         uint16_t position;
     };
     struct Placements {
-        std::array<Placement, 144> single{},
-            fours{}; // four neighbouring coefficients whose bytes are neighbours too are copied at once
+        // Four neighbouring coefficients whose bytes are neighbours too are copied at once.
+        std::array<Placement, 144> single{}, fours{};
         size_t singleCount = 0, foursCount = 0;
     };
 
@@ -184,8 +184,8 @@ void TileDither::fill(int16_t* full, int16_t* half)
         magnitude -= magnitude >= 27 ? 27 : 0;
         const int8_t value = int8_t(bytes[i] < 128 ? magnitude : -magnitude);
         const int16_t scaled = int16_t(value * byteScales[i]);
-        noise[i] = int16_t(((scaled * byteAmplitudes[i] >> 14) + 1) >>
-                           1); // rounds like the vector multiplications that define the format
+        // This rounds like the vector multiplications that define the format.
+        noise[i] = int16_t(((scaled * byteAmplitudes[i] >> 14) + 1) >> 1);
     }
     scatter(plan.full, noise, full);
     scatter(plan.half, noise, half);

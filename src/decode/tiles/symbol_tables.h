@@ -25,17 +25,15 @@ extern const std::array<Symbol, 1 << 11> longSymbols;
 // processor's first cache.
 constexpr int pairWindow = 13;
 struct SymbolPair {
-    static constexpr uint32_t unresolved =
-        256; // larger than any advance, so that the index passes the end of every partition
+    // Larger than any advance, so that the index passes the end of every partition.
+    static constexpr uint32_t unresolved = 256;
 
     uint32_t bits = unresolved << 10;
 
     constexpr uint32_t length() const { return bits & 63; }
     constexpr uint32_t secondAdvance() const { return bits >> 6 & 15; } // 0 when there is only one coefficient
-    constexpr uint32_t advance() const
-    {
-        return bits >> 10 & (unresolved | 15);
-    } // from the index before the first coefficient to that of the last
+    // From the index before the first coefficient to that of the last.
+    constexpr uint32_t advance() const { return bits >> 10 & (unresolved | 15); }
     constexpr uint32_t firstLength() const { return bits >> 14 & 15; }
     constexpr int16_t secondLevel() const { return int16_t(int32_t(bits << 7) >> 26); }
     constexpr int16_t level() const { return int16_t(int32_t(bits) >> 25); }

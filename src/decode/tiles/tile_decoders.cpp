@@ -8,8 +8,6 @@
 #include "decode/tiles/dither.h"
 #include "decode/tiles/inverse_transforms.h"
 
-#include <algorithm>
-
 namespace zelk {
 namespace {
 
@@ -88,9 +86,6 @@ void writeSamples(const TileDecodeJob& tile, uint32_t column, uint32_t row,
     halfPlaneTransforms[layoutVariant][scaleIndex](
         half.values, plane1.at<int16_t>(column, row), plane2.at<int16_t>(column, row), plane1.stride());
 }
-
-// Layout variant 0 keeps these frequencies across of a half-size plane at the smallest scale.
-constexpr std::array<uint32_t, 5> eighthFrequencies{0, 1, 3, 5, 7};
 
 template <uint32_t layoutVariant, uint32_t scaleIndex>
 void writeRecord(const TileDecodeJob& tile, uint32_t column, uint32_t row,
