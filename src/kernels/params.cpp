@@ -1,6 +1,5 @@
 #include "kernels/params.h"
 
-#include "colour/processing_parameters.h"
 #include "platform/numbers.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "colour/processing_parameters.h"
 #include "corvantine_raw_api.h"
 
 #include <array>
@@ -9,8 +10,6 @@
 #include <cstdint>
 
 namespace zelk {
-
-struct ProcessingParameters;
 
 // The part of plane 0 that becomes the picture, in samples at the decode scale.
 struct OutputRect {
@@ -89,7 +88,7 @@ struct OutputKernelParams {
     uint8_t gamutCompression;
     uint8_t chromaRollOff;
     uint8_t reserved;
-    alignas(4) std::array<std::byte, 4 * 32768> outputLut; // 32,768 entries of u8, u16 or float
+    alignas(4) std::array<std::byte, 4 * outputLutSize> outputLut; // entries of u8, u16 or float
 
     int rowLimit() const { return planeRows ? int(planeRows) : 1 << 30; }
 };

@@ -133,7 +133,7 @@ inline void applyCompressingMatrix(const OutputKernelParams& params, float highe
         }
 }
 
-constexpr int lastCurveEntry = 32767;
+constexpr int lastCurveEntry = outputLutSize - 1;
 
 template <class Entry>
 const Entry* outputCurve(const OutputKernelParams& params)
