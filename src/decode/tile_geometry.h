@@ -3,7 +3,7 @@
 #pragma once
 
 #include "decode/frame_header.h"
-#include "kernels/output_kernel.h"
+#include "kernels/params.h"
 
 #include <array>
 #include <optional>

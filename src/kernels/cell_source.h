@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "kernels/output_kernel.h"
+#include "kernels/params.h"
 #include "kernels/strip.h"
 
 namespace zelk {

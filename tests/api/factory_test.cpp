@@ -5,7 +5,6 @@
 #include "joining_thread.h"
 
 #include <gtest/gtest.h>
-#include <thread>
 #include <vector>
 
 namespace zelk {

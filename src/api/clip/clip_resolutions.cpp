@@ -3,7 +3,7 @@
 #include "api/clip/clip_resolutions.h"
 
 #include "api/clip/resolution_scale.h"
-#include "kernels/output_kernel.h"
+#include "kernels/params.h"
 
 namespace zelk {
 

@@ -5,7 +5,6 @@
 
 #include <gtest/gtest.h>
 #include <stdexcept>
-#include <system_error>
 
 namespace CVNQTMovie {
 namespace {
