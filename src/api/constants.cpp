@@ -1,7 +1,7 @@
 #include "api/constants.h"
 
-#include "api/values/clip_attributes.h"
-#include "api/values/frame_attributes.h"
+#include "api/clip/clip_attributes.h"
+#include "api/clip/frame_attributes.h"
 #include "colour/names.h"
 
 namespace zelk {

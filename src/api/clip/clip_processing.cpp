@@ -1,6 +1,6 @@
 #include "api/clip/clip_processing.h"
 
-#include "api/values/frame_attributes.h"
+#include "api/clip/frame_attributes.h"
 #include "api/values/metadata_values.h"
 #include "api/values/variant.h"
 

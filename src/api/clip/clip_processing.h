@@ -2,8 +2,8 @@
 
 #pragma once
 
+#include "api/clip/clip_attributes.h"
 #include "api/clip/post_3d_lut.h"
-#include "api/values/clip_attributes.h"
 #include "api/values/object.h"
 #include "colour/camera_calibration.h"
 #include "colour/names.h"

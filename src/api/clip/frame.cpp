@@ -1,10 +1,10 @@
 #include "api/clip/frame.h"
 
+#include "api/clip/frame_attributes.h"
 #include "api/clip/frame_processing.h"
 #include "api/clip/metadata_iterator.h"
 #include "api/clip/resolution_scale.h"
 #include "api/codec.h"
-#include "api/values/frame_attributes.h"
 #include "api/values/metadata_values.h"
 
 #include <algorithm>

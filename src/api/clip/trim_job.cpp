@@ -3,9 +3,9 @@
 
 #include "api/clip/trim_job.h"
 
+#include "api/clip/clip_attributes.h"
 #include "api/clip/frame_processing.h"
 #include "api/codec.h"
-#include "api/values/clip_attributes.h"
 #include "container/metadata_iterators.h"
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-#include "api/values/frame_attributes.h"
+#include "api/clip/frame_attributes.h"
 
 #include "api/values/metadata_values.h"
 #include "api/values/object.h"

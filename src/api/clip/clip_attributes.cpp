@@ -1,4 +1,4 @@
-#include "api/values/clip_attributes.h"
+#include "api/clip/clip_attributes.h"
 
 #include "api/clip/clip_processing.h"
 #include "api/values/variant.h"
