@@ -108,11 +108,19 @@ void ZelkResourceManager::destroyOldest()
 {
     const ResourceCacheEntry entry = released.front();
     released.erase(released.begin());
-    if (entry.kind.type == ZelkResourceTypeHost) {
-        alignedFree(entry.resource);
+    destroy(entry.kind, entry.resource);
+}
+
+bool ZelkResourceManager::destroy(const Kind& kind, void* resource)
+{
+    if (kind.type == ZelkResourceTypeHost) {
+        alignedFree(resource);
     } else if (services) {
-        services->releaseResource(entry.kind.context, entry.kind.commandQueue, entry.resource);
+        services->releaseResource(kind.context, kind.commandQueue, resource);
+    } else {
+        return false;
     }
+    return true;
 }
 
 HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, void* resource, ZelkResourceType type)
@@ -137,14 +145,7 @@ HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, 
             if (std::ranges::count(*list, resource, &ResourceCacheEntry::resource)) return E_INVALIDARG;
         }
     }
-    if (type == ZelkResourceTypeHost) {
-        alignedFree(resource);
-    } else if (services) {
-        services->releaseResource(context, commandQueue, resource);
-    } else {
-        return E_UNEXPECTED;
-    }
-    return S_OK;
+    return destroy({context, commandQueue, type, {}}, resource) ? S_OK : E_UNEXPECTED;
 }
 
 uint64_t ZelkResourceManager::totalSize(const std::vector<ResourceCacheEntry>& entries)
