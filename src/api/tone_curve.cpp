@@ -11,7 +11,7 @@ namespace {
 // GetToneCurve gives these for the custom gamma. Callers set the white level themselves before they evaluate the curve.
 constexpr ToneCurveSettings customSettings = {{.contrast = 1,
     .saturation = 1,
-    .midpoint = 0.40900773f,
+    .midpoint = extendedVideoMidpoint,
     .highlights = 1,
     .shadows = 1,
     .blackLevel = 0,

@@ -12,7 +12,6 @@ namespace zelk {
 namespace {
 
 constexpr float defaultPivot = 0.38356164f;
-constexpr float extendedVideoMidpoint = 0.40900773f;
 
 constexpr double epsilon = 1e-6;
 

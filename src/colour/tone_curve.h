@@ -12,6 +12,8 @@
 
 namespace zelk {
 
+constexpr float extendedVideoMidpoint = 0.40900773f;
+
 // The tone values that go with a gamma.
 struct ToneCurveSettings : ToneCurveValues {
     uint16_t videoBlackLevel = 0;
