@@ -65,7 +65,7 @@ void addKernel(const std::string& name, bool cells, uint32_t flags, uint32_t for
         params->planeRect = {width, height, 16, 16};
         params->chromaPlaneRect = {width / 2, height / 2, 8, 8};
         params->planeRows = rows;
-        const auto kernel = (cells ? CellPlaneKernels : ThreePlaneKernels)[flags * outputFormats.size() + format];
+        const auto kernel = outputKernelFor(cells, flags, format);
         const OutputRect rect{16, 16, width, height};
         const uint32_t band = mode == 0 ? bandRows : 4 * rowGroups[mode].planeRows;
         for (auto _ : state)

@@ -174,8 +174,7 @@ OutputKernel selectOutputKernel(uint32_t layoutVariant, ZelkResourceFormat resou
         (params.saturationFactor != 0) * Flags::Saturation | flip * Flags::FlipVertical |
         (lutSize != 0) * Flags::Post3DLut | (params.gamutCompression != 0) * Flags::GamutCompression |
         (params.chromaRollOff != 0) * Flags::ChromaRollOff | (scaleIndex == 0) * Flags::FullResolution;
-    return (layoutVariant ? CellPlaneKernels
-                          : ThreePlaneKernels)[flags * outputFormats.size() + size_t(format - outputFormats.data())];
+    return outputKernelFor(layoutVariant != 0, flags, size_t(format - outputFormats.data()));
 }
 
 } // namespace zelk

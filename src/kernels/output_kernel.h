@@ -29,10 +29,16 @@ using OutputKernel = void (*)(uint8_t* output, const OutputKernelParams* params,
     const int16_t* plane1, const int16_t* plane2, const OutputRect* rect, uint16_t planeStride, uint16_t bandIndex,
     uint16_t bandRows, const float* lut3dData, uint32_t lut3dSize);
 
-// A kernel's index is flags * 9 + format. The first table serves layout variant 0, the second all others.
+// The first table serves layout variant 0, the second all others.
 using OutputKernelTable = std::array<OutputKernel, OutputKernelFlags::Count * outputFormats.size()>;
 extern const OutputKernelTable ThreePlaneKernels;
 extern const OutputKernelTable CellPlaneKernels;
+
+// The format is an index into outputFormats.
+inline OutputKernel outputKernelFor(bool cells, uint32_t flags, size_t format)
+{
+    return (cells ? CellPlaneKernels : ThreePlaneKernels)[flags * outputFormats.size() + format];
+}
 
 // Returns null for a format without a kernel.
 OutputKernel selectOutputKernel(uint32_t layoutVariant, ZelkResourceFormat resourceFormat, uint32_t scaleIndex,

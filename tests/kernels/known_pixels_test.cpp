@@ -18,7 +18,7 @@ using Flags = OutputKernelFlags;
 using Values = std::array<float, 3>;
 
 constexpr uint32_t rgba = 0, bgra = 1, rgb16 = 2, rgba16 = 3, bgra16 = 4, planar16 = 5, rgbFloat = 6, planarFloat = 7,
-                   bgraFloat = 8, formatCount = 9;
+                   bgraFloat = 8;
 
 // The output curve gives linear values / 16.
 struct Params : OutputKernelParams {
@@ -81,9 +81,9 @@ std::vector<Sample> convert(Params& params, bool cells, uint32_t flags, uint32_t
     params.chromaPlaneRect = {rect.width / 2, rect.height / 2, rect.x / 2, rect.y / 2};
     params.planeRows = uint32_t(frame.plane0.size() / frame.stride);
     std::vector<Sample> picture(4 * rect.width * rect.height);
-    (cells ? CellPlaneKernels : ThreePlaneKernels)[flags * formatCount + format](
-        reinterpret_cast<uint8_t*>(picture.data()), &params, frame.plane0.data(), frame.plane1.data(),
-        frame.plane2.data(), &rect, uint16_t(frame.stride), 0, uint16_t(rect.height), cube.colours.data(), cube.size);
+    outputKernelFor(cells, flags, format)(reinterpret_cast<uint8_t*>(picture.data()), &params, frame.plane0.data(),
+        frame.plane1.data(), frame.plane2.data(), &rect, uint16_t(frame.stride), 0, uint16_t(rect.height),
+        cube.colours.data(), cube.size);
     return picture;
 }
 

@@ -67,8 +67,7 @@ std::vector<uint8_t> run(const Options& options, const OutputKernelParams& param
     constexpr size_t guard = 64;
     std::vector<uint8_t> output(size + 2 * guard + 1, 0xA5);
     uint8_t* const picture = output.data() + guard + 1; // any alignment will do
-    const OutputKernel kernel =
-        (options.cells ? CellPlaneKernels : ThreePlaneKernels)[options.flags * 9 + options.format];
+    const OutputKernel kernel = outputKernelFor(options.cells, options.flags, options.format);
     for (int band = int((rect.height + bandRows - 1) / bandRows) - 1; band >= 0; --band)
         kernel(picture, &params, planes.plane0, planes.plane1, planes.plane2, &rect, uint16_t(planes.stride),
             uint16_t(band), uint16_t(bandRows), lut.data, lut.size);
@@ -89,8 +88,6 @@ std::string name(const Options& options, uint32_t mode)
            ", format " + std::to_string(options.format) + ", mode " + std::to_string(mode);
 }
 
-constexpr uint32_t groupRows[]{1, 4, 3, 5, 9, 2};
-
 TEST(OutputKernel, EveryEntryGivesThePlainPicture)
 {
     const std::vector<float> cube = makeLut3D(5);
@@ -99,7 +96,7 @@ TEST(OutputKernel, EveryEntryGivesThePlainPicture)
     const OutputRect rect{8, 6, 41, 20};
     for (const bool cells : {false, true})
         for (uint32_t flags = 0; flags < Flags::Count; ++flags)
-            for (uint32_t format = 0; format < 9; ++format) {
+            for (uint32_t format = 0; format < outputFormats.size(); ++format) {
                 const Options options{cells, flags, format};
                 const auto params = makeParams(options);
                 setRect(*params, rect);

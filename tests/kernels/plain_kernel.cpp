@@ -11,7 +11,7 @@ namespace {
 
 using Flags = OutputKernelFlags;
 
-constexpr int groupRows[]{1, 4, 3, 5, 9, 2}, groupOutputs[]{1, 3, 2, 3, 5, 1};
+constexpr int groupOutputs[]{1, 3, 2, 3, 5, 1};
 
 int16_t wrap(int value)
 {

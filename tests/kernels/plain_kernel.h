@@ -27,6 +27,9 @@ struct Lut3D {
 
 using Values = std::array<float, 3>;
 
+// Each anamorphic mode squeezes groups of this many plane rows.
+constexpr int groupRows[]{1, 4, 3, 5, 9, 2};
+
 // Returns four times the colour between two sites.
 int interpolateSites(int guide0, int centre, int guide1, int site0, int site1, int floor);
 
