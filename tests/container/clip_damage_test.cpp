@@ -229,7 +229,7 @@ void askEverything(ZelkMovieReader& reader)
     }
 }
 
-TEST_F(DamagedClip, AnswersOrThrowsWhereverItIsCut)
+TEST_F(DamagedClip, ReturnsOrThrowsWhereverItIsCut)
 {
     writeClip(path, {.frames = 2, .headerFirst = true, .alignment = 64});
     const Bytes whole = readFile(path);
@@ -244,7 +244,7 @@ TEST_F(DamagedClip, AnswersOrThrowsWhereverItIsCut)
 }
 
 // A clip that crashes the reader stays in the temporary directory.
-TEST_F(DamagedClip, AnswersOrThrowsWhateverIsBroken)
+TEST_F(DamagedClip, ReturnsOrThrowsWhateverIsBroken)
 {
     const ClipSettings settings[] = {
         {.frames = 6, .alignment = 64, .framesPerChunk = 4},
@@ -270,29 +270,7 @@ TEST_F(DamagedClip, AnswersOrThrowsWhateverIsBroken)
 
     fuzz(4000, [&](std::mt19937& random, uint32_t) {
         const size_t kind = random() % clips.size();
-        Bytes clip = clips[kind];
-        const size_t header = findAtom(clips[kind], "moov");
-        for (uint32_t changes = 1 + random() % 6; changes != 0; --changes) {
-            // Most changes go to the movie header.
-            const size_t start = random() % 8 == 0 ? 0 : header;
-            const size_t position = start + random() % (std::min(clip.size() - start, size_t(6000)) - 4);
-            constexpr uint32_t telling[] = {0, 1, 2, 7, 8, 16, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
-            switch (random() % 4) {
-            case 0:
-                clip[position] = uint8_t(random());
-                break;
-            case 1:
-                clip[position] = uint8_t(clip[position] + (random() % 2 ? 1 : -1));
-                break;
-            case 2:
-                put32(clip, position, telling[random() % std::size(telling)]);
-                break;
-            default:
-                std::copy_n(clip.begin() + ptrdiff_t(header + random() % (clip.size() - header - 4)), 4,
-                    clip.begin() + ptrdiff_t(position));
-            }
-        }
-        writeFile(pathOf(kind), clip);
+        writeFile(pathOf(kind), damageFile(clips[kind], random()));
         try {
             askEverything(*openReader(pathOf(kind)));
         } catch (const std::exception&) {

@@ -658,7 +658,7 @@ void put64(Bytes& file, size_t offset, uint64_t value)
 
 Bytes damageFile(Bytes file, uint32_t seed)
 {
-    constexpr uint32_t telling[] = {0, 1, 2, 7, 8, 9, 16, 255, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF8, 0xFFFFFFFF};
+    constexpr uint32_t extremes[] = {0, 1, 2, 7, 8, 9, 16, 255, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF8, 0xFFFFFFFF};
     std::mt19937 random(seed);
     const auto below = [&](size_t end) { return size_t(random() % std::max<size_t>(end, 1)); };
     const size_t movie = findAtom(file, "moov");
@@ -668,18 +668,21 @@ Bytes damageFile(Bytes file, uint32_t seed)
         const size_t place = below(10) == 0 ? below(file.size()) : movie + below(movieEnd - movie);
         const size_t from = movie + below(movieEnd - movie);
         if (std::max(place, from) + 64 > file.size()) continue;
-        switch (below(4)) {
+        switch (below(5)) {
         case 0:
             file[place] = uint8_t(random());
             break;
         case 1:
-            put32(file, place, telling[below(std::size(telling))]);
+            put32(file, place, extremes[below(std::size(extremes))]);
             break;
         case 2:
             put32(file, place / 4 * 4, uint32_t(below(2 * file.size())));
             break;
         case 3:
             std::copy_n(Bytes(&file[from], &file[from + 64]).begin(), 4 + below(60), &file[place]);
+            break;
+        case 4:
+            file[place] = uint8_t(file[place] + (below(2) ? 1 : -1));
             break;
         }
     }
