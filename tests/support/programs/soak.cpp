@@ -3,6 +3,7 @@
 // one that must be the same, or when memory, threads or files are left over.
 //   soak [SECONDS [SEED]]
 
+#include "api/scarce_memory.h"
 #include "api/values.h"
 #include "clip_maker.h"
 #include "frame_encoder.h"
@@ -56,7 +57,7 @@ void expect(bool holds, const char* otherwise, Place place = Place::current())
 // When this fails, it names the line of its caller, and so the operation that gave the wrong result.
 void expect(HRESULT result, std::initializer_list<HRESULT> allowed = {S_OK}, Place place = Place::current())
 {
-    if (std::ranges::count(allowed, result) == 0) fail("answer " + zelk::test::resultName(result), place);
+    if (std::ranges::count(allowed, result) == 0) fail("result " + zelk::test::resultName(result), place);
 }
 
 template <class Condition>
@@ -138,7 +139,8 @@ struct Source {
     std::set<uint32_t> droppedFrames = {};
     bool isMade = false; // its sound and motion data are known
 
-    bool answers(HRESULT result, HRESULT refusal = E_FAIL, Place place = Place::current()) const
+    // Returns whether the operation succeeded. Ends the program when this clip can't give such a result.
+    bool succeeds(HRESULT result, HRESULT refusal = E_FAIL, Place place = Place::current()) const
     {
         if (isIntact) expect(result, {S_OK}, place);
         expect(result, {S_OK, E_FAIL, refusal}, place);
@@ -227,32 +229,13 @@ Buffer makeBuffer(size_t size)
     return Buffer(memory, std::free);
 }
 
-// A resource manager that sometimes refuses memory.
-class ScarceMemory final : public IZelkResourceManager {
-public:
-    HRESULT QueryInterface(REFIID, void**) override { return E_NOINTERFACE; }
-    uint32_t AddRef() override { return 1; }
-    uint32_t Release() override { return 1; }
-    HRESULT CreateResource(void*, void*, uint32_t size, ZelkResourceType, ZelkResourceUsage, void** resource) override
+// Refuses one request in 50.
+struct UnreliableMemory final : zelk::test::ScarceMemory {
+    HRESULT CreateResource(void* context, void* queue, uint32_t size, ZelkResourceType type, ZelkResourceUsage usage,
+        void** resource) override
     {
-        if (oneIn(50)) return E_OUTOFMEMORY;
-        *resource = makeBuffer(size).release();
-        ++inUse;
-        return S_OK;
+        return oneIn(50) ? E_OUTOFMEMORY : ScarceMemory::CreateResource(context, queue, size, type, usage, resource);
     }
-    HRESULT ReleaseResource(void*, void*, void* resource, ZelkResourceType) override
-    {
-        --inUse;
-        std::free(resource);
-        return S_OK;
-    }
-    HRESULT CopyResource(void*, void*, void*, ZelkResourceType, void*, ZelkResourceType, uint32_t, bool) override
-    {
-        return E_NOTIMPL;
-    }
-    HRESULT GetResourceHostPointer(void*, void*, void*, ZelkResourceType, void**) override { return E_NOTIMPL; }
-
-    std::atomic<int> inUse = 0;
 };
 
 // Settings with which a frame always gives the same picture.
@@ -397,7 +380,7 @@ private:
         } else if (frame) {
             (oneIn(2) ? frames : freshFrames).put(keep(frame), *fate.source);
             Owned<IZelkJob> next;
-            if (oneIn(4) && fate.source->answers(frame->CreateDecodeAndProcessJob(nullptr, nullptr, into(next)))) {
+            if (oneIn(4) && fate.source->succeeds(frame->CreateDecodeAndProcessJob(nullptr, nullptr, into(next)))) {
                 Fate& nextFate = newFate(*fate.source);
                 expect(next->SetUserData(&nextFate));
                 submit(*next, nextFate);
@@ -412,7 +395,7 @@ private:
     void ProcessComplete(IZelkJob* job, HRESULT result, IZelkProcessedImage* image) override
     {
         Fate& fate = fateOf(*job);
-        fate.source->answers(result);
+        fate.source->succeeds(result);
         expect((result == S_OK) == (image != nullptr), "a picture without success, or none");
         if (fate.isAwaited) {
             checkPicture(*image, fate.hash);
@@ -525,7 +508,7 @@ private:
         expect(factory->CreateAnamorphicOverride(into(anamorphic)));
         if (oneIn(4)) expect(anamorphic->SetOverride(oneOf(anamorphicRatios)));
         IZelkCodec& codec = *oneOf(codecs);
-        if (source.answers(codec.OpenClipWithAnamorphicOverride(Text(source.path), anamorphic.get(), into(clip)))) {
+        if (source.succeeds(codec.OpenClipWithAnamorphicOverride(Text(source.path), anamorphic.get(), into(clip)))) {
             clips.put(std::move(clip), source);
         }
     }
@@ -538,7 +521,7 @@ private:
         Owned<IZelkClip> clone;
         expect((*clip)->GetAnamorphicOverride(into(anamorphic)));
         expect(anamorphic->SetOverride(oneOf(anamorphicRatios)));
-        if (clip->origin->answers((*clip)->CloneWithAnamorphicOverride(anamorphic.get(), into(clone)))) {
+        if (clip->origin->succeeds((*clip)->CloneWithAnamorphicOverride(anamorphic.get(), into(clone)))) {
             Owned<IZelkMetadataIterator> metadata; // reads the sidecar, so that the clone can save it
             expect(clone->GetMetadataIterator(into(metadata)));
             clips.put(std::move(clone), *clip->origin);
@@ -559,17 +542,17 @@ private:
         expect(clip->GetFrameRate(&rate));
         expect(clip->GetFrameCount(&frameCount));
         expect(!source->isIntact || frameCount == source->frameCount, "another number of frames");
-        source->answers(clip->GetTimecodeForFrame(0, &text), frameCount == 0 ? E_INVALIDARG : E_UNEXPECTED);
+        source->succeeds(clip->GetTimecodeForFrame(0, &text), frameCount == 0 ? E_INVALIDARG : E_UNEXPECTED);
         takeText(text);
-        source->answers(as<IZelkClipEx>(*clip)->GetTimecodeInfo(&count, &dropFrame));
-        source->answers(as<IZelkClipEx>(*clip)->GetMaxRawFrameBufferSize(&count));
+        source->succeeds(as<IZelkClipEx>(*clip)->GetTimecodeInfo(&count, &dropFrame));
+        source->succeeds(as<IZelkClipEx>(*clip)->GetMaxRawFrameBufferSize(&count));
         const auto resolutions = as<IZelkClipResolutions>(*clip);
-        source->answers(resolutions->GetClosestScaleForResolution(below(500), below(500), below(2), &scale));
-        source->answers(resolutions->GetResolutionForScale(oneOf(scales), &width, &height));
+        source->succeeds(resolutions->GetClosestScaleForResolution(below(500), below(500), below(2), &scale));
+        source->succeeds(resolutions->GetResolutionForScale(oneOf(scales), &width, &height));
         Owned<IZelkClipScaleInfo> scaleInfo;
-        source->answers(clip->QueryInterface(IZelkClipScaleInfo::id, into(scaleInfo)), E_NOINTERFACE);
+        source->succeeds(clip->QueryInterface(IZelkClipScaleInfo::id, into(scaleInfo)), E_NOINTERFACE);
         Owned<IZelkMetadataIterator> metadata;
-        source->answers(as<IZelkMetadataAccess>(*clip)->GetMetadataIterator(below(4), into(metadata)));
+        source->succeeds(as<IZelkMetadataAccess>(*clip)->GetMetadataIterator(below(4), into(metadata)));
         if (metadata) zelk::test::readMetadata(metadata.release());
 
         const auto settings = as<IZelkClipProcessingAttributes>(*clip);
@@ -589,7 +572,7 @@ private:
         const uint32_t wanted = below(3000);
         std::vector<uint8_t> sound(6 * wanted + 1);
         uint32_t read = 0, bytes = 0, count = 0;
-        source->answers(as<IZelkClipAudio>(*clip)->ReadAudioSamples(
+        source->succeeds(as<IZelkClipAudio>(*clip)->ReadAudioSamples(
             first, sound.data(), uint32_t(sound.size()), wanted, &read, &bytes));
         sound.resize(bytes);
         expect(!source->isMade || sound == zelk::test::soundBytes({}, first, read), "wrong sound");
@@ -632,7 +615,7 @@ private:
     void changeSidecar()
     {
         const auto clip = clips.pick();
-        if (clip) clip->origin->answers(oneIn(2) ? (*clip)->SaveSidecarFile() : (*clip)->ReloadSidecarFile());
+        if (clip) clip->origin->succeeds(oneIn(2) ? (*clip)->SaveSidecarFile() : (*clip)->ReloadSidecarFile());
     }
 
     void exportClip()
@@ -649,7 +632,7 @@ private:
         const HRESULT result = clip->CreateTrimJob(Text(fate.exportPath), first, count,
             oneIn(2) ? look.clip.get() : nullptr, oneIn(2) ? look.frame.get() : nullptr, into(job));
         if (fate.lacksMemory && result == E_FAIL) return;
-        if (source->answers(result, E_INVALIDARG)) start(std::move(job), fate);
+        if (source->succeeds(result, E_INVALIDARG)) start(std::move(job), fate);
     }
 
     // Frames
@@ -662,7 +645,7 @@ private:
         Fate& fate = newFate(*clip->origin);
         fate.frame = below(oneIn(4) ? clip->origin->frameCount : 2);
         Owned<IZelkJob> job;
-        if (fate.source->answers((*clip)->CreateReadJob(fate.frame, into(job)), E_INVALIDARG)) {
+        if (fate.source->succeeds((*clip)->CreateReadJob(fate.frame, into(job)), E_INVALIDARG)) {
             start(std::move(job), fate);
         }
     }
@@ -676,9 +659,9 @@ private:
         CFStringRef text = nullptr;
         Value value, low, high;
         std::array<uint32_t, 20> isos;
-        source->answers(frame->GetTimecode(&text), E_UNEXPECTED);
+        source->succeeds(frame->GetTimecode(&text), E_UNEXPECTED);
         takeText(text);
-        source->answers(as<IZelkFrameSizes>(*frame)->GetProcessedResolution(&width, &height));
+        source->succeeds(as<IZelkFrameSizes>(*frame)->GetProcessedResolution(&width, &height));
         const auto settings = as<IZelkFrameProcessingAttributes>(*frame);
         expect(settings->GetFrameAttribute(oneOf(frameAttributes), &value), {S_OK, E_INVALIDARG, E_UNEXPECTED});
         expect(settings->GetFrameAttributeRange(oneOf(frameAttributes), &low, &high, nullptr), {S_OK, E_INVALIDARG});
@@ -706,7 +689,7 @@ private:
         const auto frame = frames.pick();
         if (!frame) return;
         Owned<IZelkJob> job;
-        if (frame->origin->answers((*frame)->CreateDecodeAndProcessJob(nullptr, nullptr, into(job)))) {
+        if (frame->origin->succeeds((*frame)->CreateDecodeAndProcessJob(nullptr, nullptr, into(job)))) {
             start(std::move(job), newFate(*frame->origin));
         }
     }
@@ -805,7 +788,7 @@ private:
         expect(configuration->SetAnamorphicFromMetadata(oneIn(2)));
         expect(codec->SetCallback(this));
         const Source& source = oneOf(sources);
-        if (!source.answers(codec->OpenClip(Text(source.path), into(clip)))) return;
+        if (!source.succeeds(codec->OpenClip(Text(source.path), into(clip)))) return;
         expect(configuration->SetPipeline(ZelkPipelineCpu, nullptr, nullptr), {E_FAIL});
         for (uint32_t count = below(20); count != 0; --count) {
             Owned<IZelkJob> job;
@@ -843,7 +826,7 @@ private:
         expect((*clip)->CreateTrimJob(Text("/nowhere"), 1, far, nullptr, nullptr, into(noJob)), {E_INVALIDARG});
         expect(as<IZelkClipEx>(**clip)->GetRawFrameBufferSize(far, &number), {E_FAIL});
         expect(as<IZelkClipEx>(**clip)->CreateReadJobIntoBuffer(0, &byte, 0, into(noJob)), {E_INVALIDARG});
-        clip->origin->answers(as<IZelkClipResolutions>(**clip)->GetResolution(~0u, &number, nullptr));
+        clip->origin->succeeds(as<IZelkClipResolutions>(**clip)->GetResolution(~0u, &number, nullptr));
         expect(as<IZelkClipAudio>(**clip)->ReadAudioSamples(far, &byte, 1, ~0u, &number, &count));
         expect(number == 0 && count == 0, "sound after the end");
         expect(as<IZelkClipAccelerometer>(**clip)->ReadSamples(far, ~0u, &value, &number), {E_INVALIDARG});
@@ -861,7 +844,7 @@ private:
     KnownPictures& knownPictures;
     const std::filesystem::path folder;
     std::atomic<uint32_t> references = 1, exportCount = 0;
-    ScarceMemory memory;
+    UnreliableMemory memory;
 
     std::mutex mutex; // guards the next two
     std::deque<Fate> fates;
