@@ -52,7 +52,7 @@ bool validateIso(const CameraCalibration& calibration, const MetadataEntry& entr
 
 using enum ZelkMetadataType;
 
-// The camera recorded these values, and nobody can change them.
+// The camera recorded these values, and they can't be changed.
 constexpr ZelkMetadataKeyInfo recorded(
     ZelkMetadataKey key, const char* name, ZelkMetadataType type, ZelkMetadataValidator validator = acceptAnyValue)
 {

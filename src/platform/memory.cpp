@@ -15,7 +15,7 @@ void* alignedAlloc(uint64_t size, uint64_t alignment)
 {
     // The system hands out small pages more slowly than a frame is decoded into them.
     constexpr uint64_t hugePageSize = 2 << 20;
-    // The C library may keep smaller blocks when they are freed. Bytes that nobody touches take no memory.
+    // The C library may keep smaller blocks when they are freed. Bytes that are never touched take no memory.
     constexpr uint64_t leastTaken = 33 << 20;
 
     const bool isLarge = size >= hugePageSize / 2;

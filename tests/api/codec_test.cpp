@@ -22,7 +22,7 @@ private:
     void complete(HRESULT result) override { callback->TrimComplete(this, result); }
 };
 
-TEST_F(CodecTest, AnswersForItsCompanions)
+TEST_F(CodecTest, LeadsToItsCompanions)
 {
     const REFIID companions[] = {IZelkConfiguration::id, IZelkConfigurationAdvanced::id, IZelkConstants::id,
         IZelkManualDecoderCpu::id, IZelkManualDecoderGpu::id, IZelkToneCurve::id};

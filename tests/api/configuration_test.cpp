@@ -123,8 +123,7 @@ TEST_F(ConfigurationTest, KeepsTheCallersResourceManagerAcrossPipelines)
         {std::pair(ZelkPipelineCuda, ZelkResourceTypeCuda), std::pair(processor, ZelkResourceTypeHost)}) {
         EXPECT_EQ(configuration->SetPipeline(pipeline, nullptr, nullptr), S_OK);
         void* resource = nullptr;
-        const HRESULT expected =
-            type == ZelkResourceTypeCuda ? E_OUTOFMEMORY : E_INVALIDARG; // there is no such device here
+        const HRESULT expected = type == ZelkResourceTypeCuda ? E_OUTOFMEMORY : E_INVALIDARG; // no such device is here
         EXPECT_EQ(
             current()->CreateResource(nullptr, nullptr, 4096, ZelkResourceTypeCuda, ZelkResourceUsageDevice, &resource),
             expected);
@@ -326,7 +325,7 @@ TEST_F(ConfigurationTest, OutlastsTheCallback)
 TEST_F(CodecTest, ConstantsDescribeACameraWithoutAClip)
 {
     const auto constants = query<IZelkConstants>(*codec);
-    const Text camera("Corvantine Camera 05"), nobody("Corvantine Camera 99");
+    const Text camera("Corvantine Camera 05"), unknownCamera("Corvantine Camera 99");
 
     VARIANT low{}, high{};
     bool readOnly = true;
@@ -336,12 +335,12 @@ TEST_F(CodecTest, ConstantsDescribeACameraWithoutAClip)
     EXPECT_EQ(high.value.f32, 1.998f);
     EXPECT_FALSE(readOnly);
     EXPECT_EQ(constants->GetClipAttributeRange(camera, ZelkClipAttributeGamma, &low, &high, &readOnly), E_INVALIDARG);
-    EXPECT_EQ(
-        constants->GetClipAttributeRange(nobody, ZelkClipAttributeContrast, &low, &high, &readOnly), E_INVALIDARG);
+    EXPECT_EQ(constants->GetClipAttributeRange(unknownCamera, ZelkClipAttributeContrast, &low, &high, &readOnly),
+        E_INVALIDARG);
     EXPECT_EQ(
         constants->GetClipAttributeRange(nullptr, ZelkClipAttributeContrast, &low, &high, &readOnly), E_INVALIDARG);
-    EXPECT_EQ(
-        constants->GetClipAttributeRange(nobody, ZelkClipAttributeContrast, nullptr, &high, &readOnly), E_POINTER);
+    EXPECT_EQ(constants->GetClipAttributeRange(unknownCamera, ZelkClipAttributeContrast, nullptr, &high, &readOnly),
+        E_POINTER);
     EXPECT_EQ(constants->GetFrameAttributeRange(camera, ZelkFrameAttributeTint, &low, &high, nullptr), S_OK);
     EXPECT_EQ(low.value.s16, -150);
 

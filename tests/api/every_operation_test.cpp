@@ -123,9 +123,9 @@ struct World {
     ZelkAnamorphic ratio;
 };
 
-HRESULT releaseAnswer(HRESULT result, void*& answer)
+HRESULT releaseObject(HRESULT result, void*& object)
 {
-    if (result == S_OK) static_cast<IUnknown*>(answer)->Release();
+    if (result == S_OK) static_cast<IUnknown*>(object)->Release();
     return result;
 }
 
@@ -248,7 +248,7 @@ const Operation operations[] = {
     CALL(w.finish(w.clip->CreateTrimJob(w.outputPath, 0, 1, w.clipCopy.get(), w.frameCopy.get(), &w.job))),
     CALL(w.clip->GetAnamorphicOverride(Out<IZelkAnamorphicOverride>())),
     CALL(w.clip->CloneWithAnamorphicOverride(w.anamorphic.get(), Out<IZelkClip>())),
-    CALL(releaseAnswer(w.clip->QueryInterface(IZelkClipScaleInfo::id, &w.pointer), w.pointer)),
+    CALL(releaseObject(w.clip->QueryInterface(IZelkClipScaleInfo::id, &w.pointer), w.pointer)),
     CALL(AS(ClipEx, clip)->GetMaxRawFrameBufferSize(w.numbers)),
     CALL(AS(ClipEx, clip)->GetRawFrameBufferSize(1, w.numbers)),
     CALL(w.finish(AS(ClipEx, clip)->CreateReadJobIntoBuffer(1, w.buffer.get(), bufferSize, &w.job))),

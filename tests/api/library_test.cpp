@@ -73,7 +73,7 @@ TEST(Library, CodesKeepTheirValues)
 TEST(Library, HeaderListsEveryMetadataKey)
 {
     std::multiset<std::string> listed, known;
-    std::ifstream header(ZELK_TEST_DATA "/../../include/corvantine_raw_api.h");
+    std::ifstream header(ZELK_HEADER);
     std::string group, type;
     for (std::string line; std::getline(header, line);) {
         if (!line.starts_with("//   ")) {

@@ -118,7 +118,7 @@ TEST_F(ClipReader, ReadsEveryMetadataKey)
         const float value = float(++number) / 7;
         add(floatPairItem(name, value, -1), MetadataEntry(std::array{value, -1.f}));
     }
-    settings.metadata.push_back(textItem("a key that nobody knows", "value"));
+    settings.metadata.push_back(textItem("an unknown key", "value"));
     ASSERT_EQ(expected.size(), clipMetadataKeyCount);
 
     const auto reader = makeClip(settings);

@@ -64,8 +64,8 @@ HRESULT ZelkReadJob::readFrame()
 
 void ZelkReadJob::complete(HRESULT result)
 {
-    const bool isToldApart = result == S_OK || result == E_UNEXPECTED || result == E_OUTOFMEMORY;
-    callback->ReadComplete(this, isToldApart ? result : E_FAIL, frame.get());
+    const bool isDocumented = result == S_OK || result == E_UNEXPECTED || result == E_OUTOFMEMORY;
+    callback->ReadComplete(this, isDocumented ? result : E_FAIL, frame.get());
     frame = nullptr;
 }
 

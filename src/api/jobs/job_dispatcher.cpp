@@ -50,7 +50,7 @@ JobDispatcher::~JobDispatcher()
     completionWorker.stop();
 }
 
-// Sets `initialised` before the set-up, so that nobody changes the configuration while the set-up reads it.
+// Sets `initialised` before the set-up, so that the configuration can't change while the set-up reads it.
 HRESULT JobDispatcher::initialisePipeline(ZelkConfiguration& configuration)
 {
     const std::lock_guard lock(initialisationMutex);

@@ -70,7 +70,7 @@ public:
         *out = nullptr;
         if (id == IUnknown::id) {
             *out = static_cast<First*>(this);
-        } else if (!(answer<First>(id, out) || ... || answer<Others>(id, out))) {
+        } else if (!(giveInterface<First>(id, out) || ... || giveInterface<Others>(id, out))) {
             return queryFurther(id, out);
         }
         AddRef();
@@ -96,7 +96,7 @@ protected:
 
 private:
     template <class Interface>
-    bool answer(REFIID id, void** out)
+    bool giveInterface(REFIID id, void** out)
     {
         if (id != Interface::id) return false;
         *out = static_cast<Interface*>(this);
@@ -104,7 +104,7 @@ private:
     }
 };
 
-// An interface that lives inside another object. That owner counts the references and answers QueryInterface.
+// An interface that lives inside another object, its owner. The owner counts the references and finds other interfaces.
 template <class Interface>
 class TearOff : public Interface {
 public:

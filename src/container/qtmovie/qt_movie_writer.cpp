@@ -22,7 +22,7 @@ uint64_t checkAlignment(uint64_t alignment, uint64_t usual, const char* reason)
     return alignment;
 }
 
-// Returns seconds since 1904, or 0 when the clock is before the year 2000: then nobody has set it.
+// Returns seconds since 1904, or 0 when the clock is before the year 2000: then it was never set.
 uint32_t currentMovieTime()
 {
     constexpr std::time_t year2000 = 946684800;

@@ -71,8 +71,8 @@ public:
     // A value for a key that was set before replaces the old one and keeps its type.
     void setMovieMetadata(std::string_view key, WellKnownDataType type, std::span<const uint8_t> value);
 
-    // Writes the header and what is still queued. The destructor does so, too, but then nobody notices a failure. The
-    // file stays open until the writer is destroyed.
+    // Writes the header and what is still queued. The destructor does so, too, but hides a failure. The file stays
+    // open until the writer is destroyed.
     void finish();
 
     // Removes the file, finished or not, unless another has taken its path. Delegates are told of all queued buffers.

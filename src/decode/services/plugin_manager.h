@@ -57,7 +57,7 @@ private:
     std::array<float, 12> parameters{};
 };
 
-// Returns the only one of the process, which is made when the library is loaded.
+// Returns the only manager of the process. It is made when the library is loaded.
 DecoderPluginManager& decoderPluginManager();
 
 // Returns the plug-in directory for the library or program that holds this address: a bundle's "Libraries" folder, or

@@ -31,7 +31,7 @@ protected:
 Bytes storedFrame(ZelkMovieReader& reader, uint64_t frame)
 try {
     return readStoredFrame(reader, frame);
-} catch (const std::out_of_range&) {
+} catch (const FrameDropped&) {
     return {};
 }
 

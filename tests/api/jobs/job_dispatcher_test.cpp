@@ -92,13 +92,13 @@ TEST_F(JobDispatcherTest, AFailedStepEndsTheJob)
 
 TEST_F(JobDispatcherTest, AJobWhoseFirstStepFailsCanBeSubmittedAgain)
 {
-    HRESULT answer = E_OUTOFMEMORY;
+    HRESULT outcome = E_OUTOFMEMORY;
     auto job = makeJob(7, 1, [&](TestJob& started) {
-        if (answer == S_OK) started.end();
-        return answer;
+        if (outcome == S_OK) started.end();
+        return outcome;
     });
     EXPECT_EQ(job->Submit(), E_OUTOFMEMORY);
-    answer = S_OK;
+    outcome = S_OK;
     EXPECT_EQ(job->Submit(), S_OK);
     EXPECT_EQ(job->Submit(), E_FAIL);
     EXPECT_EQ(job->Abort(), E_FAIL);

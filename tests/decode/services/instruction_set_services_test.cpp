@@ -13,7 +13,7 @@ namespace {
 
 InstructionSetServices& services = neonInstructionSetServices();
 
-TEST(InstructionSetServices, AnswersToItsNames)
+TEST(InstructionSetServices, KeepTheirNames)
 {
     EXPECT_EQ(services.getId(), 0x6E656F6Eu);
     EXPECT_STREQ(services.getName(), "NEON");
