@@ -84,7 +84,7 @@ void* ZelkResourceManager::takeCached(const Kind& kind, uint32_t size)
         inUse.push_back(*found);
         released.erase(found);
     }
-    while (!released.empty() && now - released.front().moved >= reuseTime) destroyOldest();
+    while (!released.empty() && now - released.front().moved >= reuseTime) freeOldest();
     return resource;
 }
 
@@ -92,7 +92,7 @@ void ZelkResourceManager::trackInUse(const ResourceCacheEntry& entry)
 {
     const std::lock_guard lock(mutex);
     if (inUse.size() == trackedResources) return;
-    if (inUse.size() + released.size() == trackedResources) destroyOldest();
+    if (inUse.size() + released.size() == trackedResources) freeOldest();
     inUse.push_back(entry);
 }
 
@@ -100,18 +100,18 @@ bool ZelkResourceManager::evictOldest()
 {
     const std::lock_guard lock(mutex);
     if (released.empty()) return false;
-    destroyOldest();
+    freeOldest();
     return true;
 }
 
-void ZelkResourceManager::destroyOldest()
+void ZelkResourceManager::freeOldest()
 {
     const ResourceCacheEntry entry = released.front();
     released.erase(released.begin());
-    destroy(entry.kind, entry.resource);
+    freeResource(entry.kind, entry.resource);
 }
 
-bool ZelkResourceManager::destroy(const Kind& kind, void* resource)
+bool ZelkResourceManager::freeResource(const Kind& kind, void* resource)
 {
     if (kind.type == ZelkResourceTypeHost) {
         alignedFree(resource);
@@ -137,7 +137,7 @@ HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, 
             found->moved = std::chrono::steady_clock::now();
             released.push_back(*found);
             inUse.erase(found);
-            while (released.size() > 1 && totalSize(released) > std::max(totalSize(inUse), idleBytes)) destroyOldest();
+            while (released.size() > 1 && totalSize(released) > std::max(totalSize(inUse), idleBytes)) freeOldest();
             return S_OK;
         }
         // The caller has released it twice, or with other handles than it was made with.
@@ -145,7 +145,7 @@ HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, 
             if (std::ranges::count(*list, resource, &ResourceCacheEntry::resource)) return E_INVALIDARG;
         }
     }
-    return destroy({context, commandQueue, type, {}}, resource) ? S_OK : E_UNEXPECTED;
+    return freeResource({context, commandQueue, type, {}}, resource) ? S_OK : E_UNEXPECTED;
 }
 
 uint64_t ZelkResourceManager::totalSize(const std::vector<ResourceCacheEntry>& entries)
@@ -196,7 +196,7 @@ HRESULT ZelkResourceManager::GetResourceHostPointer(void*, void*, void* resource
 void ZelkResourceManager::flush()
 {
     const std::lock_guard lock(mutex);
-    while (!released.empty()) destroyOldest();
+    while (!released.empty()) freeOldest();
 }
 
 } // namespace zelk

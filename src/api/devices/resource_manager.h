@@ -49,8 +49,8 @@ private:
     void* takeCached(const Kind& kind, uint32_t size);
     void trackInUse(const ResourceCacheEntry& entry);
     bool evictOldest();
-    void destroyOldest();                           // call it with the mutex locked
-    bool destroy(const Kind& kind, void* resource); // returns false when there is no back-end for it
+    void freeOldest();                                   // call it with the mutex locked
+    bool freeResource(const Kind& kind, void* resource); // returns false when there is no back-end for it
     static uint64_t totalSize(const std::vector<ResourceCacheEntry>& entries);
     bool accepts(ZelkResourceType type) const { return type == ZelkResourceTypeHost || type == pipelineType; }
 
