@@ -94,8 +94,8 @@ bool ZelkSidecarFile::save() const
     if (readStatus == ZelkSidecarReadStatus::NotRead || readStatus == ZelkSidecarReadStatus::ReadFailure) return false;
     const std::string text = writeSidecar(cache, clip);
 
-    // Everybody who saves this clip writes the same new file, so they have to take turns. Where folders can't be
-    // locked, at least the threads of this process do.
+    // All processes and threads that save this clip write the same new file, so they have to take turns. Where folders
+    // can't be locked, at least the threads of this process do.
     const FolderLock folderLock(path);
     static std::mutex oneAtATime;
     const std::lock_guard lock(oneAtATime);

@@ -192,18 +192,18 @@ TEST_F(DamagedClip, LosesNoMoreThanOneTrack)
 }
 
 // Calls all that the reader offers. With a damaged file, any of it may throw.
-void askEverything(ZelkMovieReader& reader)
+void callEverything(ZelkMovieReader& reader)
 {
-    const auto ask = [](auto question) {
+    const auto attempt = [](auto call) {
         try {
-            question();
+            call();
         } catch (const std::exception&) {
             // The file is damaged.
         }
     };
     const ZelkMovieInfo& clip = reader.info();
-    ask([&] { reader.maxFrameSize(); });
-    ask([&] { reader.formatTimecode(clip.frameCount); });
+    attempt([&] { reader.maxFrameSize(); });
+    attempt([&] { reader.formatTimecode(clip.frameCount); });
     for (ZelkMetadataIterator item(reader); !item.atEnd(); item.next()) item.value();
 
     const uint64_t last = std::max<uint64_t>(clip.frameCount, 1) - 1;
@@ -211,21 +211,21 @@ void askEverything(ZelkMovieReader& reader)
         ZelkMetadataPerFrameRecord record;
         ZelkFrameHeader header;
         const std::span small(reinterpret_cast<uint8_t*>(&header), sizeof header);
-        ask([&] { reader.readFrame(frame, &record, {}, acceptDroppedFrame | applySidecarValues); });
-        ask([&] { reader.readFrame(frame, nullptr, small, convertedFrameHeader); });
-        ask([&] {
+        attempt([&] { reader.readFrame(frame, &record, {}, acceptDroppedFrame | applySidecarValues); });
+        attempt([&] { reader.readFrame(frame, nullptr, small, convertedFrameHeader); });
+        attempt([&] {
             const FrameBuffer buffer(reader.getFrameSampleInfo(frame, acceptDroppedFrame).byteCount);
             reader.readFrame(frame, &record, buffer, convertedFrameHeader | acceptDroppedFrame);
             reader.readFrame(frame, &record, buffer, acceptDroppedFrame);
         });
     }
     std::vector<uint8_t> sound(100000);
-    ask([&] { reader.getAudioSampleInfo(0, 0xFFFFFFFF, {}); });
-    ask([&] { reader.getAudioSampleInfo(5000, 1000, sound); });
+    attempt([&] { reader.getAudioSampleInfo(0, 0xFFFFFFFF, {}); });
+    attempt([&] { reader.getAudioSampleInfo(5000, 1000, sound); });
     for (const auto kind : {ZelkMotionDataKind::Gyroscope, ZelkMotionDataKind::Accelerometer}) {
         std::vector<float> samples(std::min(reader.motionDataFloatsPerSample(kind), 1000u) * size_t(100));
-        ask([&] { reader.readMotionDataSamples(kind, 0, 100, samples); });
-        ask([&] { reader.readMotionDataSamples(kind, reader.motionDataSampleCount(kind) - 3, 100, samples); });
+        attempt([&] { reader.readMotionDataSamples(kind, 0, 100, samples); });
+        attempt([&] { reader.readMotionDataSamples(kind, reader.motionDataSampleCount(kind) - 3, 100, samples); });
     }
 }
 
@@ -236,7 +236,7 @@ TEST_F(DamagedClip, ReturnsOrThrowsWhereverItIsCut)
     for (size_t size = 0; size < whole.size(); size += 97) {
         writeFile(path, Bytes(whole.begin(), whole.begin() + ptrdiff_t(size)));
         try {
-            askEverything(*openReader(path));
+            callEverything(*openReader(path));
         } catch (const std::exception&) {
             // Refused.
         }
@@ -272,7 +272,7 @@ TEST_F(DamagedClip, ReturnsOrThrowsWhateverIsBroken)
         const size_t kind = random() % clips.size();
         writeFile(pathOf(kind), damageFile(clips[kind], random()));
         try {
-            askEverything(*openReader(pathOf(kind)));
+            callEverything(*openReader(pathOf(kind)));
         } catch (const std::exception&) {
             // Refused.
         }

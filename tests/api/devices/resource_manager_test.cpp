@@ -1,5 +1,5 @@
-// Checks that released resources are used again for requests of their kind, and that nothing is freed while somebody
-// still holds it.
+// Checks that released resources are used again for requests of their kind, and that nothing is freed while it
+// is still in use.
 
 #include "api/devices/resource_manager.h"
 #include "api/factory.h"

@@ -112,7 +112,7 @@ TEST_F(JobQueueTest, AStepWithoutMemoryIsTriedAgainForAWhile)
     tries = 0;
     makeJob([&](TestJob&) {
         ++tries;
-        codec->notifyQueues(); // memory comes free, but somebody else takes it first
+        codec->notifyQueues(); // memory comes free, but another job takes it first
         return E_OUTOFMEMORY;
     })->Submit();
     codec->WaitForJobs();
