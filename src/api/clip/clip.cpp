@@ -65,6 +65,7 @@ ZelkClip::Session::~Session()
 {
     const std::vector<SidecarReport> reports = std::move(clip.reports);
     clip.reports.clear();
+    const Ref<ZelkPost3DLut> replacedLut = std::move(clip.replacedLut);
     lock.unlock();
     for (const SidecarReport& report : reports) {
         guarded([&] {
@@ -296,7 +297,7 @@ HRESULT ZelkClip::writeClipAttribute(Key key, const VARIANT* value)
     blockIsValid = false;
     const LutKeys& lut = sidecarLutKeys;
     if (key != lut.name && key != lut.title && key != lut.size && key != lut.data) return S_OK;
-    block.sidecarLut = makePost3DLut(sidecarLutMode);
+    replacedLut = std::exchange(block.sidecarLut, makePost3DLut(sidecarLutMode));
     return block.sidecarLut ? S_OK : S_FALSE;
 }
 
@@ -346,7 +347,7 @@ HRESULT ZelkClip::ReloadSidecarFile()
 {
     return withReader([&] {
         reader.sidecarAsItIs().load();
-        block.sidecarLut = makePost3DLut(sidecarLutMode);
+        replacedLut = std::exchange(block.sidecarLut, makePost3DLut(sidecarLutMode));
         blockIsValid = false;
         return S_OK;
     });

@@ -143,6 +143,7 @@ private:
     std::vector<Resolution> resolutions; // made once
     ClipProcessingBlock block;
     bool blockIsValid = false;
+    Ref<ZelkPost3DLut> replacedLut; // released without the mutex, as the caller's resource manager may have its copies
     std::optional<ZelkClipScaleInfo> scaleInfo; // made when it is first asked for
 
     ZelkClipMotionStream<IZelkClipGyroscope> gyroscope{*this, ZelkMotionDataKind::Gyroscope};

@@ -4,6 +4,7 @@
 #include "clip_maker.h"
 #include "decode/services/plugin_manager.h"
 #include "platform/memory.h"
+#include "scarce_memory.h"
 #include "test_caller.h"
 #include "values.h"
 
@@ -389,6 +390,47 @@ TEST_F(LutTest, HasACopyForEachQueueOfABackEnd)
     void* bytes = nullptr;
     EXPECT_EQ(manager->GetResourceHostPointer(nullptr, nullptr, copy, ZelkResourceTypeMetal, &bytes), S_OK);
     EXPECT_TRUE(std::equal(cube.begin(), cube.end(), static_cast<const float*>(bytes)));
+}
+
+// The manager asks the clip something. If the clip released a replaced 3D LUT with its mutex locked, this test would
+// hang.
+TEST_F(LutTest, GivesItsCopiesBackWithoutALock)
+{
+    struct AskingManager final : ScarceMemory {
+        HRESULT CreateResource(void* context, void* queue, uint32_t size, ZelkResourceType type,
+            ZelkResourceUsage usage, void** resource) override
+        {
+            constexpr uint32_t header = 16; // of the test's back-end
+            return ScarceMemory::CreateResource(context, queue, size + header, type, usage, resource);
+        }
+        HRESULT ReleaseResource(void* context, void* queue, void* resource, ZelkResourceType type) override
+        {
+            uint32_t width = 0;
+            EXPECT_EQ(clip->GetWidth(&width), S_OK);
+            return ScarceMemory::ReleaseResource(context, queue, resource, type);
+        }
+        IZelkClip* clip = nullptr;
+    };
+    const auto manager = Ref<AskingManager>::take(new AskingManager);
+    ASSERT_EQ(decoderPluginManager().setPluginDirectory(std::string(ZELK_BACK_END_FOLDER)), 1);
+    ASSERT_EQ(codec->configuration().SetPipeline(ZelkPipelineMetal, nullptr, nullptr), S_OK);
+    codec->configuration().SetResourceManager(manager.get());
+    const auto clip = makeClip();
+    manager->clip = clip.get();
+    const auto settings = query<IZelkClipProcessingAttributes>(*clip);
+    for (const bool reloads : {true, false}) {
+        setLut(*settings, makeCube(2));
+        ZelkResourceType type{};
+        void* resource = nullptr;
+        EXPECT_EQ(activeLut(*settings)->GetResourceGpu(nullptr, nullptr, &type, &resource), S_OK);
+        EXPECT_EQ(manager->inUse, 1);
+        if (reloads) {
+            EXPECT_EQ(clip->ReloadSidecarFile(), S_OK);
+        } else {
+            EXPECT_EQ(clip->SetMetadata(Text("post_3dlut_sidecar_name"), nullptr), S_FALSE);
+        }
+        EXPECT_EQ(manager->inUse, 0);
+    }
 }
 
 } // namespace
