@@ -466,8 +466,9 @@ struct IZelkFrame : IUnknown {
     virtual HRESULT GetMetadataIterator(IZelkMetadataIterator**) = 0;
     // One value by the name of its key. E_INVALIDARG: no name. E_FAIL: no such key.
     virtual HRESULT GetMetadata(CFStringRef key, VARIANT* value) = 0;
-    // Changes a value from this frame on, among the clip's sidecar values; null brings back the recorded one.
-    // E_INVALIDARG: the value has another type. E_FAIL: the key can't be changed, or the value is refused.
+    // Changes a value from this frame on, among the clip's sidecar values; null brings back the recorded one. An ISO
+    // has no effect on frames whose GetIsoList doesn't give it. E_INVALIDARG: the value has another type. E_FAIL: the
+    // key can't be changed, or the value is refused.
     virtual HRESULT SetMetadata(CFStringRef key, const VARIANT* value) = 0;
     // A copy of the frame's settings, which you can change and pass to a job.
     virtual HRESULT CloneProcessingAttributes(IZelkFrameProcessingAttributes**) = 0;
@@ -766,8 +767,8 @@ struct IZelkResourceManager : IUnknown {
     // another pipeline's, or the size is 0. E_OUTOFMEMORY: there is no such memory.
     virtual HRESULT CreateResource(void* context, void* commandQueue, uint32_t size, ZelkResourceType type,
         ZelkResourceUsage usage, void** resource) = 0;
-    // Frees a buffer; null is ignored. Pass the handles and the type that it was created with. E_INVALIDARG: it was
-    // created with others, or has been released.
+    // Frees a buffer; null is ignored. Release each buffer only once, with the handles and the type that it was created
+    // with. E_INVALIDARG: it was created with others.
     virtual HRESULT ReleaseResource(void* context, void* commandQueue, void* resource, ZelkResourceType type) = 0;
     // Copies a buffer, between host and device in whole pages. E_INVALIDARG: wrong size, or the type is another
     // pipeline's. E_NOTIMPL: these types can't be copied to each other, or not in the background.
