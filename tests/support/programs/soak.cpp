@@ -236,6 +236,7 @@ struct UnreliableMemory final : zelk::test::ScarceMemory {
     {
         return oneIn(50) ? E_OUTOFMEMORY : ScarceMemory::CreateResource(context, queue, size, type, usage, resource);
     }
+    bool isHeld() const { return references > 1; }
 };
 
 // Settings with which a frame always gives the same picture.
@@ -324,9 +325,9 @@ public:
             pictures.clear();
             freshFrames.clear();
             frames.clear();
-            return references == 1;
+            return references == 1 && !memory.isHeld();
         };
-        waitUntil(isAlone, "the callback is still held");
+        waitUntil(isAlone, "the callback or the memory is still held");
         expect(memory.inUse == 0, "buffers stay behind");
         for (const Fate& fate : fates) {
             expect(fate.submitted <= 1 && fate.aborted <= 1, "submitted or aborted twice");
