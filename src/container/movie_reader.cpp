@@ -33,6 +33,12 @@ bool isBigEndianPcm(const CVNQTMovie::AudioTrackInfo& sound)
 
 } // namespace
 
+bool hasSecondCard(const std::string& clipPath)
+{
+    std::error_code unreachable; // if we can't look there, we can't open the file either
+    return std::filesystem::exists(clipPath + '2', unreachable);
+}
+
 void ZelkMovieReader::open(const std::string& path, ZelkSidecarErrorDelegate* errorDelegate, bool perFrameTimeline)
 {
     clip.path = path;
@@ -93,7 +99,7 @@ void ZelkMovieReader::examineTrack(uint32_t index)
         const uint64_t movieSamples = uint64_t(movie.movieDuration()) * track.timeScale / movie.movieTimeScale();
         // Callers size buffers by this count, so it must not be larger than the file has room for.
         const uint64_t sampleSize = uint64_t(sound.channels) * sound.bitsPerSample / 8;
-        const uint64_t fileSamples = movie.file().size() / std::max<uint64_t>(sampleSize, 1);
+        const uint64_t fileSamples = movie.size() / std::max<uint64_t>(sampleSize, 1);
         clip.audio = {sound, index, std::min({uint64_t(track.sampleCount), movieSamples, fileSamples})};
         if (isBigEndianPcm(sound)) {
             swappedSoundSize = sound.bitsPerSample / 8;
@@ -126,7 +132,7 @@ void ZelkMovieReader::examineMotionTrack(uint32_t index)
         if (known == motionDataDescriptors().end()) return;
         MotionTrack& track = motionTracks[size_t(known - motionDataDescriptors().begin())];
         // Callers size buffers by these numbers, so a damaged track must not claim more than the file can hold.
-        const uint64_t fileSize = movie.file().size();
+        const uint64_t fileSize = movie.size();
         const uint64_t sampleCount = movie.sampleCount(index);
         track = {index, movie.trackTimeScale(index), uint32_t(std::min(sampleCount, fileSize))};
         const uint32_t floatsPerSample = readExtension(index, code("flps")).value_or(3);
@@ -247,9 +253,7 @@ void ZelkMovieReader::readSensorParams()
 // would show half the frames as if they were the whole clip.
 bool ZelkMovieReader::hasUnusableSecondCard()
 {
-    std::error_code ignored;
-    return std::filesystem::exists(clip.path + '2', ignored) &&
-           readMovieMetadata(ZelkMetadataKey::MulticardVolumeCount).as<uint32_t>() > 1;
+    return hasSecondCard(clip.path) && readMovieMetadata(ZelkMetadataKey::MulticardVolumeCount).as<uint32_t>() > 1;
 }
 
 // Each part counts only its own frames, so the frame rate and the first timecode of them all come from the metadata.

@@ -75,6 +75,9 @@ struct FrameDropped : std::out_of_range {
     FrameDropped() : std::out_of_range("Frame was dropped") {}
 };
 
+// Returns whether a file stands where the reader looks for the second card of this clip.
+bool hasSecondCard(const std::string& clipPath);
+
 // Only one thread at a time may use it, and only after open() has succeeded. It throws std::invalid_argument when the
 // file is damaged, FrameDropped for a dropped frame, and std::system_error when the file system fails.
 class ZelkMovieReader {

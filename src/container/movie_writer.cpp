@@ -1,11 +1,11 @@
 #include "container/movie_writer.h"
 
 #include "container/metadata_encoding.h"
+#include "container/movie_reader.h"
 #include "metadata/metadata_entry.h"
 
 #include <cerrno>
 #include <cstring>
-#include <filesystem>
 #include <stdexcept>
 #include <system_error>
 
@@ -29,8 +29,7 @@ void ZelkMovieWriter::open(const std::string& path, uint32_t movieTimeScale, std
 {
     timeScale = movieTimeScale;
     frameDuration = duration.value_or(timeScale < 1001 ? 1 : 1001);
-    std::error_code unreachable; // if we can't look there, readers can't either
-    if (std::filesystem::exists(path + '2', unreachable)) throw std::system_error(EEXIST, std::system_category());
+    if (hasSecondCard(path)) throw std::system_error(EEXIST, std::system_category());
     writer.open(path.c_str(), timeScale, CVNQTMovie::noFileType);
 }
 

@@ -31,7 +31,8 @@ void File::open(const char* path)
 {
     close();
     struct stat status;
-    if (stat(path, &status) == 0 && !S_ISREG(status.st_mode)) fail(EINVAL); // opening a pipe would wait for its writer
+    if (stat(path, &status) != 0) fail(errno);
+    if (!S_ISREG(status.st_mode)) fail(EINVAL); // opening a pipe would wait for its writer
     descriptor = ::open(path, O_RDONLY | O_CLOEXEC);
     if (descriptor == -1) fail(errno);
 }

@@ -126,6 +126,7 @@ public:
 
     uint32_t movieTimeScale() const { return movieScale; }
     uint32_t movieDuration() const { return duration; }
+    uint64_t size() const { return fileSize; } // of the file when it was opened
     uint64_t blockSize() { return movieFile.blockSize(); }
     zelk::File& file() { return movieFile; }
     QTMovieReaderBuffer& blockCache() { return cache; } // for metadata values
