@@ -9,6 +9,7 @@ namespace zelk {
 
 ZelkCodec::ZelkCodec(IZelkFactory& factory)
     : factory(&factory),
+      frameMemory(Ref<ZelkResourceManager>::take(new ZelkResourceManager(ZelkPipelineCpu, nullptr, factory))),
       codecConfiguration(*this, jobDispatcher, factory),
       readJobQueue(*this, "zelk-read"),
       jobDispatcher(*this),
@@ -138,11 +139,21 @@ HRESULT ZelkCodec::prepare(ZelkPipeline pipeline, void* context, void* commandQu
     if (result < 0) return result;
     if (pipeline == ZelkPipelineCpu) {
         jobDispatcher.context().flush(context, commandQueue);
+        frameMemory->flush();
         return S_OK;
     }
     DecoderPipeline* const backEnd = jobDispatcher.context().decoderPipeline.get();
     if (!backEnd) return E_INVALIDARG;
     return backEnd->prepareForQueue(context, commandQueue) ? S_OK : E_FAIL;
+}
+
+std::shared_ptr<uint8_t> ZelkCodec::makeFrameMemory(uint32_t size)
+{
+    void* memory = nullptr;
+    frameMemory->CreateResource(nullptr, nullptr, size, ZelkResourceTypeHost, ZelkResourceUsageHost, &memory);
+    return {static_cast<uint8_t*>(memory), [manager = frameMemory](uint8_t* released) {
+                manager->ReleaseResource(nullptr, nullptr, released, ZelkResourceTypeHost);
+            }};
 }
 
 HRESULT ZelkCodec::WaitForJobs()

@@ -10,6 +10,7 @@
 #include "api/manual_decoders.h"
 #include "api/tone_curve.h"
 
+#include <memory>
 #include <vector>
 
 namespace zelk {
@@ -42,6 +43,9 @@ public:
     // Tells the queues that memory has come free, so that waiting jobs try again.
     void notifyQueues();
 
+    // Allocates whole pages for a frame that is read. Returns null when memory runs out.
+    std::shared_ptr<uint8_t> makeFrameMemory(uint32_t size);
+
     // A job or a preparation calls these when it begins and when it ends. In between it holds a reference to the codec,
     // and WaitForJobs waits for it. endWork ends both at once, so that after WaitForJobs only the caller's own
     // references are left.
@@ -65,6 +69,7 @@ private:
     HRESULT prepare(ZelkPipeline pipeline, void* context, void* commandQueue);
 
     const Ref<IZelkFactory> factory;
+    const Ref<ZelkResourceManager> frameMemory; // apart from that of jobs, so that kept frames take no places there
 
     std::mutex preparationMutex;
     std::vector<std::pair<void*, void*>> preparations; // context and command queue of each one that runs

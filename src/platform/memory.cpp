@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -10,29 +11,33 @@
 #endif
 
 namespace zelk {
+namespace {
+
+// The system hands out small pages more slowly than a frame is decoded into them.
+constexpr uint64_t hugePageSize = 2 << 20;
+// Blocks of at least this size end with a whole huge page, which takes at most a quarter more.
+constexpr uint64_t leastRounded = 4 * hugePageSize;
+
+} // namespace
 
 void* alignedAlloc(uint64_t size, uint64_t alignment)
 {
-    // The system hands out small pages more slowly than a frame is decoded into them.
-    constexpr uint64_t hugePageSize = 2 << 20;
-    // The C library may keep smaller blocks when they are freed. Bytes that are never touched take no memory.
-    constexpr uint64_t leastTaken = 33 << 20;
-
-    const bool isLarge = size >= hugePageSize / 2;
+    const bool isLarge = size >= hugePageSize;
     uint64_t taken = size;
-    if (isLarge) {
-        alignment = std::max(alignment, hugePageSize);
-        taken = std::max({size, roundUp(size, hugePageSize), leastTaken}); // rounding may wrap
-    }
+    if (isLarge) alignment = std::max(alignment, hugePageSize);
+    if (size >= leastRounded) taken = std::max(size, roundUp(size, hugePageSize)); // rounding may wrap
     void* pointer = nullptr;
     if (posix_memalign(&pointer, alignment, taken) != 0) return nullptr;
-    if (isLarge) madvise(pointer, taken, MADV_HUGEPAGE);
+    if (isLarge) madvise(pointer, taken / hugePageSize * hugePageSize, MADV_HUGEPAGE);
     limitAccess(pointer, size, taken);
     return pointer;
 }
 
 void alignedFree(void* pointer)
 {
+    // The C library may keep a freed block. Then it keeps only the addresses, since the memory goes back to the system.
+    const uint64_t size = malloc_usable_size(pointer);
+    if (size >= hugePageSize) madvise(pointer, size / systemPageSize() * systemPageSize(), MADV_DONTNEED);
     std::free(pointer);
 }
 

@@ -125,5 +125,21 @@ TEST_F(CodecTest, KeepsTheRebuiltPlanesOfOneFrameAtMostWhenIdle)
     EXPECT_LE(alignedBlocks, before + 1);
 }
 
+TEST_F(CodecTest, KeepsThePicturesMemoryBesideManyReadFrames)
+{
+    const auto clip = openSample("variant1");
+    std::vector<Ref<IZelkFrame>> frames(70);
+    for (Ref<IZelkFrame>& kept : frames) {
+        ASSERT_EQ(read(*clip, 0), S_OK);
+        kept = frame;
+    }
+    const int before = alignedBlocks;
+    IZelkJob* job = nullptr;
+    ASSERT_EQ(frame->CreateDecodeAndProcessJob(nullptr, nullptr, &job), S_OK);
+    ASSERT_EQ(finish(job), S_OK);
+    image = nullptr;
+    EXPECT_EQ(alignedBlocks, before + 2); // the planes and the picture
+}
+
 } // namespace
 } // namespace zelk::test

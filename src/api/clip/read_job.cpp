@@ -51,7 +51,7 @@ HRESULT ZelkReadJob::readFrame()
     if (buffer.empty()) {
         const uint64_t size = frameBufferSize(reader->getFrameSampleInfo(frameIndex, convertedFrameHeader).byteCount);
         if (size > std::numeric_limits<uint32_t>::max()) return E_FAIL;
-        memory = clip->codec().dispatcher().context().makeFrameMemory(uint32_t(size));
+        memory = clip->codec().makeFrameMemory(uint32_t(size));
         if (!memory) return E_OUTOFMEMORY;
         buffer = {memory.get(), size};
     }

@@ -72,15 +72,6 @@ void PipelineContext::freeScratch(void* pointer)
     if (pointer) resourceManager->ReleaseResource(nullptr, nullptr, pointer, ZelkResourceTypeHost);
 }
 
-std::shared_ptr<uint8_t> PipelineContext::makeFrameMemory(uint32_t size)
-{
-    void* memory = nullptr;
-    ownResourceManager->CreateResource(nullptr, nullptr, size, ZelkResourceTypeHost, ZelkResourceUsageHost, &memory);
-    return {static_cast<uint8_t*>(memory), [manager = ownResourceManager](uint8_t* released) {
-                manager->ReleaseResource(nullptr, nullptr, released, ZelkResourceTypeHost);
-            }};
-}
-
 void PipelineContext::releaseBuffers(JobBufferSet& buffers)
 {
     const auto release = [&](JobBuffer& buffer, uint32_t access) {

@@ -52,10 +52,6 @@ public:
     void* allocateScratch(uint32_t size);
     void freeScratch(void* pointer);
 
-    // Allocates whole pages for a frame that is read. They come from the library's own manager, even when jobs use the
-    // caller's. Returns null when memory runs out.
-    std::shared_ptr<uint8_t> makeFrameMemory(uint32_t size);
-
     // Frees what the set owns and empties it, except for the decode state, the bitstream and the two handles.
     void releaseBuffers(JobBufferSet& buffers);
     // Also frees the decode state and empties the rest.

@@ -13,8 +13,11 @@ namespace {
 constexpr size_t trackedResources = 64;
 constexpr std::chrono::seconds reuseTime{3};
 
-// We keep more than this only while as much is in use. Developing one 4K frame after another needs about this much.
-constexpr uint64_t idleBytes = 72'000'000;
+// Developing a picture takes this many buffers, so we always keep as many for the next one.
+constexpr size_t buffersOfPicture = 2;
+
+// Beyond those, we keep more than this only while as much is in use.
+constexpr uint64_t idleBytes = 48'000'000;
 
 } // namespace
 
@@ -137,7 +140,8 @@ HRESULT ZelkResourceManager::ReleaseResource(void* context, void* commandQueue, 
             found->moved = std::chrono::steady_clock::now();
             released.push_back(*found);
             inUse.erase(found);
-            while (released.size() > 1 && totalSize(released) > std::max(totalSize(inUse), idleBytes)) freeOldest();
+            while (released.size() > buffersOfPicture && totalSize(released) > std::max(totalSize(inUse), idleBytes))
+                freeOldest();
             return S_OK;
         }
         // The caller has released it twice, or with other handles than it was made with.

@@ -280,7 +280,7 @@ TEST_F(DeviceResources, AreKeptForThreeSeconds)
     EXPECT_TRUE(services.resources.empty());
 }
 
-TEST_F(DeviceResources, AreFewWhenNoneIsInUse)
+TEST_F(DeviceResources, AreThoseOfOnePictureWhenNoneIsInUse)
 {
     std::vector<void*> resources;
     for (int i = 0; i < 4; ++i) resources.push_back(createOnDevice(40'000'000));
@@ -289,7 +289,7 @@ TEST_F(DeviceResources, AreFewWhenNoneIsInUse)
         EXPECT_EQ(releaseOnDevice(resource), S_OK);
         left.push_back(services.resources.size());
     }
-    EXPECT_EQ(left, (std::vector<size_t>{4, 4, 2, 1}));
+    EXPECT_EQ(left, (std::vector<size_t>{4, 4, 3, 2}));
 }
 
 TEST_F(DeviceResources, BeyondTheTrackedOnesAreFreedAtOnce)
