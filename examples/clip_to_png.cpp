@@ -38,7 +38,10 @@ static void writePng(const std::string& path, uint32_t width, uint32_t height, c
 // developing, and finished pictures would fill the memory, so only a few frames are in flight at a time.
 class Developer : public Callback {
 public:
-    Developer(std::string name, ZelkResolutionScale scale) : name(std::move(name)), scale(scale) {}
+    Developer(std::string pictureName, ZelkResolutionScale pictureScale)
+        : name(std::move(pictureName)), scale(pictureScale)
+    {
+    }
 
     // Starts reading a frame, but first waits until there is room for it.
     void start(IZelkClip& clip, uint64_t index)

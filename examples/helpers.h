@@ -22,8 +22,9 @@ using Owned = std::unique_ptr<Interface, Releaser>;
 template <class Interface>
 class Into {
 public:
-    explicit Into(Owned<Interface>& owner) : owner(owner) {}
+    explicit Into(Owned<Interface>& receiver) : owner(receiver) {}
     ~Into() { owner.reset(object); }
+    Into(const Into&) = delete;
     operator Interface**() { return &object; }
     operator void**() { return reinterpret_cast<void**>(&object); } // for QueryInterface
 
@@ -69,6 +70,7 @@ public:
     }
     ~Text() { CFRelease(string); }
     Text(const Text&) = delete;
+    Text& operator=(const Text&) = delete;
     operator CFStringRef() const { return string; }
 
 private:
@@ -101,6 +103,7 @@ public:
     }
     ~Value() { VariantClear(&variant); }
     Value(const Value&) = delete;
+    Value& operator=(const Value&) = delete;
     operator const VARIANT*() const { return &variant; }
 
 private:

@@ -11,11 +11,17 @@
 #include <png.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
+#include <type_traits>
 
 namespace zelk::test {
 namespace {
 
 namespace fs = std::filesystem;
+
+// A copy would release what the original owns.
+template <class... Helpers>
+constexpr bool canBeCopied = ((std::is_copy_constructible_v<Helpers> || std::is_copy_assignable_v<Helpers>) || ...);
+static_assert(!canBeCopied<Into<IZelkClip>, Text, Value, CodecSession>);
 
 // Returns the samples as PPM files hold them: red, green, blue, each in 16 bits, big-endian.
 Bytes readPng(const fs::path& path)
