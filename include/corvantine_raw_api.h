@@ -4,8 +4,8 @@
 // stay the caller's, and pointers into an object's memory stay the object's.
 //
 // Every operation may be called from any thread. Several threads at once may use the factory, codecs, configurations,
-// clips, frames, jobs and everything that never changes. Iterators, devices, texture helpers, copied settings and
-// values are for one thread at a time.
+// clips, frames, jobs and everything that never changes. Iterators, devices, texture helpers, values and the settings
+// that CloneProcessingAttributes gives are for one thread at a time.
 //
 // Operations return S_OK if they succeed, E_POINTER if the pointer for a result is null, and E_FAIL for whatever goes
 // wrong inside. The comments name their other results. A failed operation leaves its results unchanged, null or empty.
@@ -120,7 +120,8 @@ enum ZelkResourceUsage : uint32_t {
 };
 
 // The layout of a picture in memory: its samples in the order of their addresses, each in the host's byte order. Rows
-// and planes follow one another without a gap. Alpha is always opaque: 255, 65535 or 1.
+// and planes follow one another without a gap. Alpha is always opaque: 255, 65535 or 1. 8- and 16-bit pictures end at
+// black and white; float pictures also have values beyond.
 enum ZelkResourceFormat : uint32_t {
     ZelkResourceFormatRgba8 = zelk::code("rgba"),       // uint8_t R, G, B, A
     ZelkResourceFormatBgra8 = zelk::code("bgra"),       // uint8_t B, G, R, A
@@ -184,7 +185,8 @@ enum ZelkClipAttribute : uint32_t {
     ZelkClipAttributeWhiteLevel = zelk::code("twit"),      // Float32, 0 to 2
     ZelkClipAttributeVideoBlackLevel = zelk::code("tvbl"), // U16, 0 or 1
 
-    // Which 3D LUT is applied, and the parts of the sidecar's. "Sidecar" and "Embedded" are refused without that table.
+    // Chooses the 3D LUT. To use your own, set its name, title, size and data in any order (S_FALSE until it is
+    // complete), then the mode "Sidecar". A mode whose table is missing is refused.
     ZelkClipAttributeLutMode = zelk::code("lutm"),         // String: "Embedded", "Sidecar" or "Disabled"
     ZelkClipAttributeSidecarLutName = zelk::code("scln"),  // String
     ZelkClipAttributeSidecarLutTitle = zelk::code("sclt"), // String
@@ -301,8 +303,9 @@ protected: // the last Release ends an object; never delete one
 //
 // A key that holds a ZelkClipAttribute or ZelkFrameAttribute has the same range. anamorphic_enable is 0 or 1;
 // anamorphic is "Disabled", "1.33x", "1.5x", "1.66x", "1.8x" or "2x"; rotation is "Disabled", "Clockwise90",
-// "Clockwise180" or "Clockwise270", but the library doesn't rotate pictures. A text that you set must have no quotation
-// mark or backslash and at most 4,095 bytes for a clip, 23 for a frame.
+// "Clockwise180" or "Clockwise270", but the library doesn't rotate pictures. format_frame_rate counts in steps of
+// 1/65536. A text that you set must have no quotation mark or backslash and at most 4,095 bytes for a clip, 23 for a
+// frame.
 
 // Steps through metadata key by key. It starts on the first key, so read that before you call Next.
 struct IZelkMetadataIterator : IUnknown {
@@ -483,8 +486,9 @@ struct IZelkFrame : IUnknown {
     // How many frames the sensor took in a second.
     virtual HRESULT GetSensorRate(float*) = 0;
     // Creates the job that develops this frame; IZelkCallback::ProcessComplete gets the picture. Pass null for the
-    // settings of the clip or the frame itself. E_INVALIDARG: no callback is set, or the attributes aren't objects of
-    // this library. E_FAIL: the frame holds no more than its header, or the pipeline doesn't work here.
+    // settings of the clip or the frame itself. All settings are taken as they are at this call; later changes don't
+    // reach the job. E_INVALIDARG: no callback is set, or the attributes aren't objects of this library. E_FAIL: the
+    // frame holds no more than its header, or the pipeline doesn't work here.
     virtual HRESULT CreateDecodeAndProcessJob(
         IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*, IZelkJob** job) = 0;
 
@@ -548,14 +552,17 @@ struct IZelkClip : IUnknown {
     virtual HRESULT UnsupportedOperation2() = 0;
     // Whether a sidecar file was read.
     virtual HRESULT GetSidecarFileAttached(bool*) = 0;
-    // Writes all sidecar values of this object into the file beside the clip. If a clip is open twice, the last save
-    // wins; to keep what the other one saved, call ReloadSidecarFile before you change anything.
+    // Writes all sidecar values of this object into the file beside the clip. This also replaces a file that was
+    // refused with "PARSE FAILURE" (see SidecarParseError), and drops members that the library doesn't know. If a clip
+    // is open twice, the last save wins; to keep what the other one saved, call ReloadSidecarFile before you change
+    // anything.
     // E_FAIL: the file can't be written, and the old one is as it was. Saving also fails while the old file has not
-    // been read: on a clone that has not looked for it yet, and after a "READ FAILURE" or an "ALLOCATION FAILURE" (see
-    // SidecarParseError) until ReloadSidecarFile can read it.
+    // been read: on a clone whose metadata and settings were neither read nor set, and after a "READ FAILURE" or an
+    // "ALLOCATION FAILURE" until ReloadSidecarFile can read it.
     // Processes take turns: this call waits for an advisory lock (flock) on the clip's folder, if it can be locked.
     virtual HRESULT SaveSidecarFile() = 0;
-    // Reads the file again and discards changes that were not saved.
+    // Reads the file again and discards changes that were not saved. S_OK even if the file can't be read;
+    // SidecarParseError tells.
     virtual HRESULT ReloadSidecarFile() = 0;
     // Creates the job that reads a frame; IZelkCallback::ReadComplete gets it. E_INVALIDARG: no such frame, or no
     // callback is set.
@@ -570,10 +577,10 @@ struct IZelkClip : IUnknown {
         IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*, IZelkJob** job) = 0;
     // A new object with the ratio in force.
     virtual HRESULT GetAnamorphicOverride(IZelkAnamorphicOverride**) = 0;
-    // Opens the clip once more with another ratio. The clone takes over the 3D LUTs. It also takes over the clip
-    // attributes as they were last used (by GetClipAttribute or for a processing job), if no clip value was set or
-    // reloaded since, and keeps them until a clip value is set or reloaded on the clone. It reads everything else from
-    // the clip and the saved sidecar, so call SaveSidecarFile first to pass on every change. E_INVALIDARG: no ratio.
+    // Opens the clip once more with another ratio. Call SaveSidecarFile first, so that the clone has every change: it
+    // reads the clip and the saved sidecar. Only the 3D LUTs come from this object, and so do the clip attributes as
+    // they were last used (by GetClipAttribute or for a processing job), if no clip value was set or reloaded since.
+    // The clone keeps those attributes until a clip value is set or reloaded on it. E_INVALIDARG: no ratio.
     virtual HRESULT CloneWithAnamorphicOverride(IZelkAnamorphicOverride* anamorphic, IZelkClip** clip) = 0;
 
 protected:
@@ -668,6 +675,8 @@ struct IZelkClipAccelerometer : IZelkClipMotionStream {
 protected:
     ~IZelkClipAccelerometer() = default;
 };
+// Describes both sensors together. It has no samples if their rates differ. If the rates are equal but the numbers of
+// samples aren't, the clip doesn't have this interface.
 struct IZelkClipMotionCombined : IZelkClipMotionStream {
     static constexpr REFIID id = zelk::iid("03449FD6-F99F-4083-9A4B-5BF527497F22");
 
@@ -782,10 +791,10 @@ protected:
     ~IZelkResourceManager() = default;
 };
 
-// The caller implements this interface. Its operations must not throw. Reads, pictures, exports and preparations are
-// reported from a thread of the codec each, sidecar files from the thread that read or wrote them. The library holds no
-// lock meanwhile, so a callback may call anything but WaitForJobs. Objects and texts are lent for the length of the
-// call; call AddRef to keep an object.
+// The caller implements this interface. Its operations must not throw. The codec has one thread that reports reads, one
+// for pictures, one for exports and one for each preparation. Sidecar files are reported from the thread that read or
+// wrote them. The library holds no lock meanwhile, so a callback may call anything but WaitForJobs. Objects and texts
+// are lent for the length of the call; call AddRef to keep an object.
 struct IZelkCallback : IUnknown {
     // A read has ended. `frame` is null unless the result is S_OK. E_UNEXPECTED: the frame was dropped from the
     // recording. E_OUTOFMEMORY: there is no room for it.
@@ -793,7 +802,8 @@ struct IZelkCallback : IUnknown {
     // A manual decoder has decoded the planes of a frame.
     virtual void DecodeComplete(IZelkJob* job, HRESULT result) = 0;
     // A picture has been developed, or has failed. Pictures come in the order in which their jobs were submitted.
-    // `image` is null unless the result is S_OK.
+    // `image` is null unless the result is S_OK. S_OK also comes for a frame with damaged data; the damaged parts
+    // of the picture are then wrong.
     virtual void ProcessComplete(IZelkJob* job, HRESULT result, IZelkProcessedImage* image) = 0;
     // How far an export is, from 0 to 1.
     virtual void TrimProgress(IZelkJob* job, float progress) = 0;
@@ -912,8 +922,8 @@ protected:
     ~IZelkConstants() = default;
 };
 
-// Decodes and develops a frame in two jobs, in buffers of the caller. Each buffer must begin at a multiple of 32 bytes.
-// Keep the buffers and the state until the job has completed.
+// Decodes and develops a frame in two jobs, in buffers of the caller. Those of the decoded planes and of the picture
+// must begin at a multiple of 32 bytes. Keep the buffers and the state until the job has completed.
 struct IZelkManualDecoderCpu : IUnknown {
     static constexpr REFIID id = zelk::iid("278815A6-A3C1-47C7-A0A6-6754DEAE5E7A");
     // Writes into `state` all that the jobs need to know of the frame. Pass null for the settings of the clip or the
