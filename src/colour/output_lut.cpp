@@ -114,6 +114,7 @@ using Curve = double (*)(double);
 constexpr uint32_t firstPublishedGamma = customGamma + 1;
 constexpr std::array<Curve, gammaNames.size() - firstPublishedGamma> publishedCurves = {[](double x) { return x; },
     hybridLogGamma, perceptualQuantizer, rec709, acesCct, vLog, canonLog2, logC3, nLog, intermediateLog, lLog, logC4};
+static_assert(publishedCurves.back(), "a gamma has no curve");
 
 // Gives the linear value of each entry of the table. A grey card has 0.18.
 struct LinearRamp {

@@ -1,6 +1,6 @@
 // We work on planes in strips, each from top to bottom. What several rows need is then computed once and stays in the
-// first cache. Loops run over the whole width of a strip, which makes vector code without a remainder. Only readPlaces
-// knows where a plane ends.
+// first cache. Loops run over the whole width of a strip, which makes vector code without a remainder. Where a plane
+// ends, readPlaces gives them copies of its last samples.
 
 #pragma once
 

@@ -1,5 +1,5 @@
-// A clip can have metadata under 73 keys for the whole clip and 13 keys for each frame. The tables of keys tell the
-// name and type of each, and which new values it accepts.
+// The keys under which a clip can have metadata, for the whole clip or for each frame. Their tables tell the name and
+// type of each, and which new values it accepts.
 
 #pragma once
 

@@ -17,6 +17,7 @@ namespace {
 
 constexpr std::string_view clipExtension = ".zelk";
 
+// Drops the last ".zelk", wherever in the path it stands.
 std::string sidecarPath(std::string clipPath)
 {
     if (const size_t extension = clipPath.rfind(clipExtension); extension != clipPath.npos)

@@ -160,9 +160,9 @@ TEST(FilmCurve, FitsTheCamerasInputs)
 // The codes of a grey card follow from the definitions of the gammas. Video of generation 4 is on the video range.
 TEST_F(ProcessingParametersTest, PutGreyWhereItsGammaHasIt)
 {
-    const double expected[][2] = {{0.3818, 0.3835}, {0.4140, 0.4034}, {0, 0}, {0, 0}, {0.18, 0.18}, {0.2121, 0.2121},
-        {0.2573, 0.2573}, {0.4090, 0.4090}, {0.4136, 0.4136}, {0.4233, 0.4233}, {0.3878, 0.3878}, {0.3910, 0.3910},
-        {0.3637, 0.3637}, {0.3360, 0.3360}, {0.4353, 0.4353}, {0.2784, 0.2784}};
+    const double expected[gammaNames.size()][2] = {{0.3818, 0.3835}, {0.4140, 0.4034}, {0, 0}, {0, 0}, {0.18, 0.18},
+        {0.2121, 0.2121}, {0.2573, 0.2573}, {0.4090, 0.4090}, {0.4136, 0.4136}, {0.4233, 0.4233}, {0.3878, 0.3878},
+        {0.3910, 0.3910}, {0.3637, 0.3637}, {0.3360, 0.3360}, {0.4353, 0.4353}, {0.2784, 0.2784}};
     for (uint16_t generation : {4, 5}) {
         const CameraCalibration calibration = findCameraCalibration(5, 1, generation);
         const Camera camera = {calibration.table, calibration.variantRow, calibration.record};

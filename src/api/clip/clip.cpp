@@ -29,8 +29,7 @@ using Key = ZelkMetadataKey;
 bool isSupportedCameraModel(uint32_t model)
 {
     constexpr std::array<uint32_t, 6> refused = {0, 2, 19, 34, 35, 41};
-    constexpr uint32_t last = 42;
-    return model <= last && std::ranges::count(refused, model) == 0;
+    return std::ranges::count(refused, model) == 0;
 }
 
 struct LutKeys {

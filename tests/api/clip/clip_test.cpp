@@ -3,11 +3,13 @@
 #include "api/clip/clip.h"
 #include "api/clip/resolution_scale.h"
 #include "clip_maker.h"
+#include "colour/calibration_data.h"
 #include "joining_thread.h"
 #include "test_caller.h"
 #include "values.h"
 
 #include <algorithm>
+#include <array>
 #include <string>
 #include <thread>
 #include <vector>
@@ -37,15 +39,16 @@ std::string setMetadata(IZelkClip& clip, const char* key, const VARIANT* value)
 
 TEST_F(ClipTest, OpensWhatItsCamerasRecorded)
 {
-    for (const auto& [camera, opens] : {std::pair("01", true), {"42", true}, {"00", false}, {"02", false},
-             {"19", false}, {"34", false}, {"35", false}, {"41", false}, {"43", false}}) {
-        writeClip(clipPath, {.metadata = {textItem("camera_type", std::string("Corvantine Camera ") + camera)}});
+    constexpr std::array<uint32_t, 6> refused = {0, 2, 19, 34, 35, 41};
+    for (uint32_t model = 0; model <= cameraCalibrationTables.size(); ++model) {
+        const bool opens = model < cameraCalibrationTables.size() && std::ranges::count(refused, model) == 0;
+        const std::string camera = (model < 10 ? "Corvantine Camera 0" : "Corvantine Camera ") + std::to_string(model);
+        writeClip(clipPath, {.metadata = {textItem("camera_type", camera)}});
         Ref<IZelkClip> clip;
         EXPECT_EQ(codec->OpenClip(Text(clipPath), Out(clip)), opens ? S_OK : E_FAIL) << camera;
         EXPECT_EQ(bool(clip), opens);
         if (!clip) continue;
-        EXPECT_EQ(textFrom([&](CFStringRef* text) { return clip->GetCameraType(text); }),
-            std::string("Corvantine Camera ") + camera);
+        EXPECT_EQ(textFrom([&](CFStringRef* text) { return clip->GetCameraType(text); }), camera);
     }
 }
 
