@@ -31,6 +31,15 @@ bool isBigEndianPcm(const CVNQTMovie::AudioTrackInfo& sound)
     return !sound.littleEndian && std::ranges::find(formats, sound.format) != formats.end();
 }
 
+// Returns the absolute path, since the working directory may change. Where only the relative path leads to the file, it
+// returns that: the working directory may have been deleted, or lie in a folder that we may not enter.
+std::string lastingPath(const std::string& path)
+{
+    std::error_code unreachable;
+    const std::filesystem::path absolute = std::filesystem::absolute(path, unreachable);
+    return std::filesystem::exists(absolute, unreachable) ? absolute.string() : path;
+}
+
 } // namespace
 
 bool hasSecondCard(const std::string& clipPath)
@@ -41,8 +50,8 @@ bool hasSecondCard(const std::string& clipPath)
 
 void ZelkMovieReader::open(const std::string& path, ZelkSidecarErrorDelegate* errorDelegate, bool perFrameTimeline)
 {
-    clip.path = path;
-    parts.emplace_back().movie.open(path.c_str());
+    clip.path = lastingPath(path);
+    parts.emplace_back().movie.open(clip.path.c_str());
     scanTracks();
     openFurtherParts();
     readCodecExtensions();
@@ -64,7 +73,7 @@ void ZelkMovieReader::open(const std::string& path, ZelkSidecarErrorDelegate* er
         .timecodeRate = clip.timecode.rate,
         .dropFrame = clip.timecode.dropFrame,
         .perFrameTimeline = perFrameTimeline};
-    sidecarFile.emplace(path, sidecarClip, errorDelegate);
+    sidecarFile.emplace(clip.path, sidecarClip, errorDelegate);
     if (parts.size() == 1 && !hasUnusableSecondCard()) return;
     sidecarFile->refresh();
     validateMulticard();

@@ -347,6 +347,32 @@ TEST_F(ClipTest, KeepsChangesInItsSidecar)
         "f32 1.5");
 }
 
+TEST_F(ClipTest, StaysWithItsFileWhenTheWorkingDirectoryChanges)
+{
+    namespace fs = std::filesystem;
+    const fs::path start = fs::current_path(), other = folder / "other";
+    fs::create_directory(other);
+    writeClip(clipPath, {});
+    writeClip(other / "clip.zelk", {.frames = 3});
+    fs::current_path(folder / ".");
+    const auto clip = openClip(*codec, "clip.zelk");
+    fs::current_path(other);
+    uint64_t frames = 0;
+    EXPECT_EQ(cloneOf(*factory, *clip)->GetFrameCount(&frames), S_OK);
+    EXPECT_EQ(frames, 8u);
+    EXPECT_EQ(setMetadata(*clip, "scene", Value("2")), "0");
+    EXPECT_EQ(clip->SaveSidecarFile(), S_OK);
+    EXPECT_FALSE(fs::exists(other / "clip.sidecar"));
+    EXPECT_TRUE(fs::remove(sidecarPath));
+
+    // A directory that was deleted has no absolute path any more, but still leads to its parent.
+    fs::remove_all(other);
+    const auto neighbour = openClip(*codec, "../clip.zelk");
+    EXPECT_EQ(neighbour ? neighbour->SaveSidecarFile() : E_FAIL, S_OK);
+    EXPECT_TRUE(fs::exists(sidecarPath));
+    fs::current_path(start);
+}
+
 // The callback may call the clip, change it and keep it. When a clip reports while it opens, it must be ready for that.
 TEST_F(ClipTest, TellsOfItsSidecarWithNoLockHeld)
 {
