@@ -10,7 +10,7 @@ namespace zelk {
 
 class ZelkMovieReader;
 
-// Visits the keys that have a value. The value is null when it can't be read.
+// Visits the keys that have a value. The value is null when it is damaged.
 class ZelkMetadataIterator {
 public:
     explicit ZelkMetadataIterator(ZelkMovieReader& reader);

@@ -12,7 +12,9 @@
 #include <cmath>
 #include <cstring>
 #include <filesystem>
+#include <new>
 #include <stdexcept>
+#include <system_error>
 
 namespace zelk {
 namespace {
@@ -84,8 +86,12 @@ void ZelkMovieReader::scanTracks()
     for (uint32_t i = 0; i < parts.front().movie.tracks().size(); ++i) {
         try {
             examineTrack(i);
+        } catch (const std::system_error&) {
+            throw; // the track may be sound
+        } catch (const std::bad_alloc&) {
+            throw;
         } catch (const std::exception&) {
-            // The clip can do without this track.
+            // The clip can do without a damaged track.
         }
     }
     if (clip.videoTimeScale == 0) refuse("Movie does not contain a video track, file corrupt?");
@@ -362,9 +368,8 @@ std::span<uint8_t> ZelkMovieReader::readWholeSample(const ZelkFrameSample& sampl
     const uint64_t needed = head + sample.byteCount;
     const uint64_t total = inWholePages(needed);
     if (total > buffer.size()) refuse("insufficient buffer size to read aligned frame");
-    const int64_t count =
-        parts[sample.part].movie.file().readAt(buffer.data(), total, int64_t(sample.fileOffset - head));
-    if (count < int64_t(needed)) refuse(sampleUnreadable);
+    if (parts[sample.part].movie.file().readAt(buffer.data(), total, sample.fileOffset - head) < needed)
+        refuse(sampleUnreadable);
     return buffer.subspan(head, sample.byteCount);
 }
 
@@ -373,9 +378,9 @@ std::span<uint8_t> ZelkMovieReader::readSampleHead(const ZelkFrameSample& sample
 {
     const auto read = [&](uint64_t size) {
         sampleHead.resize(std::min(size, sample.byteCount));
-        const int64_t count =
-            parts[sample.part].movie.file().readAt(sampleHead.data(), sampleHead.size(), int64_t(sample.fileOffset));
-        if (count != int64_t(sampleHead.size())) refuse(sampleUnreadable);
+        File& file = parts[sample.part].movie.file();
+        if (file.readAt(sampleHead.data(), sampleHead.size(), sample.fileOffset) != sampleHead.size())
+            refuse(sampleUnreadable);
     };
     read(maxFrameMetadataSize + frameHeaderSize);
     const size_t metadataSize = frameMetadataSize(sampleHead, sample.byteCount);
@@ -467,7 +472,7 @@ MetadataEntry ZelkMovieReader::metadata(ZelkMetadataKey key)
     if (const MetadataEntry* changed = sidecar().getClipValue(key)) return *changed;
     try {
         return readMovieMetadata(key);
-    } catch (const std::exception&) {
+    } catch (const std::invalid_argument&) {
         return {};
     }
 }

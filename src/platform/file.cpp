@@ -4,6 +4,7 @@
 #include <bit>
 #include <cerrno>
 #include <fcntl.h>
+#include <limits>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <system_error>
@@ -88,9 +89,21 @@ void File::sync()
     if (fsync(descriptor) != 0) fail(errno);
 }
 
-int64_t File::readAt(void* buffer, uint64_t size, int64_t offset)
+uint64_t File::readAt(void* buffer, uint64_t size, uint64_t offset)
 {
-    return pread(descriptor, buffer, size, offset);
+    // The system refuses offsets that no file can have, but a damaged file may name one.
+    if (offset > std::numeric_limits<int64_t>::max() - size) return 0;
+    uint64_t done = 0;
+    while (done < size) {
+        const ssize_t count =
+            pread(descriptor, static_cast<uint8_t*>(buffer) + done, size - done, off_t(offset + done));
+        if (count == 0) break;
+        if (count > 0)
+            done += uint64_t(count);
+        else if (errno != EINTR)
+            fail(errno);
+    }
+    return done;
 }
 
 int64_t File::writeAt(const void* buffer, uint64_t size, int64_t offset)

@@ -28,8 +28,9 @@ public:
     void truncate(int64_t length);
     void sync();
 
-    // These return how many bytes were moved, which may be fewer than asked for, or -1 with errno. They don't throw.
-    int64_t readAt(void* buffer, uint64_t size, int64_t offset);
+    // Returns how many bytes it read: fewer than size only at the end of the file.
+    uint64_t readAt(void* buffer, uint64_t size, uint64_t offset);
+    // These return how many bytes were written, which may be fewer than asked for, or -1 with errno. They don't throw.
     int64_t writeAt(const void* buffer, uint64_t size, int64_t offset);
     int64_t writeAt(std::span<const iovec> buffers, int64_t offset);
 

@@ -21,7 +21,7 @@ private:
     pos_type seekpos(pos_type position, std::ios_base::openmode) override;
 
     File file;
-    int64_t next = 0; // where the file goes on after the bytes in the buffer
+    uint64_t next = 0; // where the file goes on after the bytes in the buffer
     std::array<char, 16384> buffer;
 };
 

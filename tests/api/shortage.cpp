@@ -1,4 +1,4 @@
-// Replaces operator new and pthread_create, and through the linker's --wrap also alignedAlloc and alignedFree.
+// Replaces operator new, pthread_create and pread, and through the linker's --wrap also alignedAlloc and alignedFree.
 
 #include "shortage.h"
 
@@ -8,10 +8,12 @@
 #include <dlfcn.h>
 #include <new>
 #include <pthread.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 namespace zelk::test {
 
-constinit Supply memorySupply, threadSupply;
+constinit Supply memorySupply, threadSupply, readSupply;
 constinit std::atomic<int> alignedBlocks = 0;
 
 void Supply::refuse(uint64_t after, uint64_t count)
@@ -71,6 +73,13 @@ int pthread_create(pthread_t* thread, const pthread_attr_t* attributes, void* (*
 {
     static const auto create = reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
     return threadSupply.grants() ? create(thread, attributes, run, argument) : EAGAIN;
+}
+
+ssize_t pread(int file, void* buffer, size_t size, off_t offset)
+{
+    if (readSupply.grants()) return syscall(SYS_pread64, file, buffer, size, offset);
+    errno = EIO;
+    return -1;
 }
 
 void* __real__ZN4zelk12alignedAllocEmm(uint64_t size, uint64_t alignment);

@@ -1,4 +1,4 @@
-// Lets memory and threads run out when a test says so. This works on the whole test program.
+// Lets memory and threads run out, or a disk fail, when a test says so. This works on the whole test program.
 
 #pragma once
 
@@ -20,6 +20,7 @@ private:
 
 extern Supply memorySupply; // for operator new and alignedAlloc, but never refuses the fake back-end
 extern Supply threadSupply;
+extern Supply readSupply; // for pread
 
 // Blocks from alignedAlloc that have not been freed.
 extern std::atomic<int> alignedBlocks;

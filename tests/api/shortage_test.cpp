@@ -7,6 +7,7 @@
 #include "test_caller.h"
 #include "values.h"
 
+#include <algorithm>
 #include <cstdio>
 
 namespace zelk::test {
@@ -57,6 +58,42 @@ TEST_F(CodecTest, AllocationsMayFail)
     pictures = 0;
     useLibrary();
     EXPECT_EQ(pictures, 1);
+}
+
+// A clip without its sound or its 3D LUT would look like one that never had them.
+TEST_F(CodecTest, OpensAClipWholeOrNotAtAll)
+{
+    const std::vector<MetadataItem> lut{textItem("post_3dlut_mode", "Embedded"),
+        textItem("post_3dlut_embedded_name", "own"), textItem("post_3dlut_embedded_title", "Own"),
+        u16Item("post_3dlut_embedded_size", 2), blobItem("post_3dlut_embedded_data", Bytes(96))};
+    const auto contentOf = [](IZelkClip& clip) {
+        uint64_t frames = 0;
+        uint32_t soundRate = 0, motionCount = 0, startFrame = 0;
+        bool dropFrame = false;
+        Ref<IZelkPost3DLut> lut;
+        clip.GetFrameCount(&frames);
+        query<IZelkClipAudio>(clip)->GetAudioSampleRate(&soundRate);
+        query<IZelkClipAccelerometer>(clip)->GetSampleCount(&motionCount);
+        query<IZelkClipEx>(clip)->GetTimecodeInfo(&startFrame, &dropFrame);
+        query<IZelkClipProcessingAttributes>(clip)->GetPost3DLut(Out(lut));
+        return std::vector<uint64_t>{frames, soundRate, motionCount, startFrame, bool(lut)};
+    };
+    for (const uint32_t parts : {1, 2}) {
+        // With so many frames, each track begins in another block of the file.
+        const auto whole = contentOf(*makeClip({.frames = 600, .parts = parts, .metadata = lut}));
+        EXPECT_EQ(std::ranges::count(whole, 0u), 0);
+        const Text path(clipPath);
+        for (Supply* const supply : {&readSupply, &memorySupply}) {
+            for (uint64_t granted = 0, refused = true; refused; ++granted) {
+                Ref<IZelkClip> clip;
+                supply->refuse(granted);
+                codec->OpenClip(path, Out(clip));
+                refused = supply->restore();
+                EXPECT_TRUE(clip || refused);
+                EXPECT_EQ(clip ? contentOf(*clip) : whole, whole) << parts << " parts, " << granted << " granted";
+            }
+        }
+    }
 }
 
 TEST_F(CodecTest, AFrameValueThatFoundNoMemoryLeavesTheSidecarReadable)

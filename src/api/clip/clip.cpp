@@ -296,7 +296,7 @@ HRESULT ZelkClip::writeClipAttribute(Key key, const VARIANT* value)
     blockIsValid = false;
     const LutKeys& lut = sidecarLutKeys;
     if (key != lut.name && key != lut.title && key != lut.size && key != lut.data) return S_OK;
-    replacedLut = std::exchange(block.sidecarLut, makePost3DLut(sidecarLutMode));
+    renewSidecarLut();
     return block.sidecarLut ? S_OK : S_FALSE;
 }
 
@@ -346,8 +346,8 @@ HRESULT ZelkClip::ReloadSidecarFile()
 {
     return withReader([&] {
         reader.sidecarAsItIs().load();
-        replacedLut = std::exchange(block.sidecarLut, makePost3DLut(sidecarLutMode));
         blockIsValid = false;
+        renewSidecarLut();
         return S_OK;
     });
 }
@@ -402,7 +402,7 @@ void ZelkClip::fillBlock()
 
 // Returns null unless all four parts are there and fit together.
 Ref<ZelkPost3DLut> ZelkClip::makePost3DLut(LutMode source)
-try {
+{
     const LutKeys& keys = source == embeddedLutMode ? embeddedLutKeys : sidecarLutKeys;
     const MetadataEntry name = reader.metadata(keys.name);
     const MetadataEntry title = reader.metadata(keys.title);
@@ -414,8 +414,13 @@ try {
     std::ranges::copy(data.data, reinterpret_cast<char*>(floats.data()));
     return ZelkPost3DLut::make(owner->heldPipeline(), name.data, title.data, size.as<uint16_t>(),
         Ref<SharedFloatBuffer>::take(new SharedFloatBuffer(floats)));
-} catch (const std::exception&) {
-    return nullptr;
+}
+
+// The old table is of no more use, even if there is no memory for a new one.
+void ZelkClip::renewSidecarLut()
+{
+    replacedLut = std::move(block.sidecarLut);
+    block.sidecarLut = makePost3DLut(sidecarLutMode);
 }
 
 HRESULT ZelkClip::CloneProcessingAttributes(IZelkClipProcessingAttributes** attributes)

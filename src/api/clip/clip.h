@@ -131,6 +131,7 @@ private:
     const ClipProcessingBlock& initProcessingBlock();
     void fillBlock();
     Ref<ZelkPost3DLut> makePost3DLut(LutMode source); // embedded or sidecar
+    void renewSidecarLut();
     HRESULT writeClipAttribute(ZelkMetadataKey key, const VARIANT* value);
     HRESULT validateClipAttribute(ZelkMetadataKey key, const MetadataEntry& entry);
     const std::vector<Resolution>& buildResolutionList();

@@ -5,10 +5,8 @@
 #include "platform/memory.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <limits>
 #include <stdexcept>
-#include <system_error>
 
 namespace CVNQTMovie {
 namespace {
@@ -297,8 +295,7 @@ SampleRun QTMovieReader::readSampleData(
 
     if (buffer.data()) {
         if (run.byteCount > buffer.size()) refuse("dataOut array is too small");
-        if (movieFile.readAt(buffer.data(), run.byteCount, int64_t(run.fileOffset)) != int64_t(run.byteCount))
-            refuse(sampleUnreadable);
+        if (movieFile.readAt(buffer.data(), run.byteCount, run.fileOffset) != run.byteCount) refuse(sampleUnreadable);
     }
     return run;
 }
@@ -314,10 +311,8 @@ QTMovieReader::AlignedSamples QTMovieReader::getMediaSamples(
     const uint64_t needed = samples.headBytes + samples.byteCount;
     const uint64_t total = zelk::roundUp(needed, block);
     if (total > buffer.size()) refuse("dataOut array is too small");
-    const int64_t count = movieFile.readAt(buffer.data(), total, int64_t(run.fileOffset - samples.headBytes));
-    if (count < 0) throw std::system_error(errno, std::system_category());
-    if (uint64_t(count) < needed) refuse(sampleUnreadable);
-    samples.bytesRead = uint64_t(count);
+    samples.bytesRead = movieFile.readAt(buffer.data(), total, run.fileOffset - samples.headBytes);
+    if (samples.bytesRead < needed) refuse(sampleUnreadable);
     return samples;
 }
 

@@ -54,12 +54,9 @@ QTMovieReaderBuffer::Block& QTMovieReaderBuffer::fetch(uint64_t blockStart)
 
     Block& block = blocks.front();
     if (block.offset != blockStart) {
-        block.offset = emptyBlock;
-        block.validLength = 0;
-        const int64_t count = file->readAt(block.bytes, blockSize, int64_t(blockStart));
-        if (count < 0) throw std::invalid_argument("QTMovieReaderBuffer: failed to read the expected amount of data!");
+        block.offset = emptyBlock; // in case the reading throws
+        block.validLength = file->readAt(block.bytes, blockSize, blockStart);
         block.offset = blockStart;
-        block.validLength = uint64_t(count);
     }
     return block;
 }
