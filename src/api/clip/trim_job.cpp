@@ -50,6 +50,18 @@ Metadata settingsMetadata(const ClipProcessingBlock& block)
     return metadata;
 }
 
+// Takes over the values on which a picture depends. The others, such as those of the lens, belong to the frame.
+void applyFrameSettings(const ZelkMetadataPerFrameRecord& settings, ZelkMetadataPerFrameRecord& record)
+{
+    record.exposure = settings.exposure;
+    record.iso = settings.iso;
+    record.whiteBalanceKelvin = settings.whiteBalanceKelvin;
+    record.whiteBalanceTint = settings.whiteBalanceTint;
+    record.asShotKelvin = settings.asShotKelvin;
+    record.asShotTint = settings.asShotTint;
+    record.analogGain = settings.analogGain;
+}
+
 } // namespace
 
 HRESULT createTrimJob(ZelkClip& clip, const std::string& path, uint64_t firstFrame, uint64_t frameCount,
@@ -192,7 +204,7 @@ HRESULT ZelkTrimJob::copyFrame()
         hasFrame = true;
         const FrameRate rate{record.sensorRate[0], record.sensorRate[1]};
         if (!sensorRate && shown.sample.frame == frame && rate.frames != 0 && rate.seconds != 0) sensorRate = rate;
-        if (frameSettings) record = *frameSettings;
+        if (frameSettings) applyFrameSettings(*frameSettings, record);
         uint8_t* const data = image.bytes.release();
         writer->writeFrame(frame - range.first, uint32_t(shown.end - frame), record, {data, image.size},
             reinterpret_cast<uint64_t>(data));

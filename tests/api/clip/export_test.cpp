@@ -226,7 +226,24 @@ TEST_F(ExportTest, CarriesTheFramesMetadataWithItsChanges)
 
 TEST_F(ExportTest, CarriesTheGivenSettings)
 {
-    const auto clip = makeClip({});
+    // A picture depends only on the values that are made from `light`.
+    const auto record = [](uint32_t lens, uint32_t light) {
+        const char text[] = {char('0' + lens), '\0'};
+        ZelkMetadataPerFrameRecord record{.sensorRate = {24 + lens, 1},
+            .internalNd = float(lens),
+            .analogGain = float(1 + light),
+            .asShotKelvin = 5000 + light,
+            .asShotTint = int16_t(light),
+            .exposure = float(light),
+            .iso = 800 + light,
+            .whiteBalanceKelvin = 6000 + light,
+            .whiteBalanceTint = int16_t(10 + light)};
+        for (char* field : {record.shutterValue, record.aperture, record.focalLength, record.distance}) {
+            std::strcpy(field, text);
+        }
+        return record;
+    };
+    const auto clip = makeClip({.frameMetadata = [&](uint32_t number) { return record(number, number); }});
     const auto attributes = cloneAttributes<IZelkClipProcessingAttributes>(*clip);
     const struct {
         ZelkClipAttribute attribute;
@@ -260,6 +277,11 @@ TEST_F(ExportTest, CarriesTheGivenSettings)
     const auto read = query<IZelkFrameProcessingAttributes>(*frame);
     EXPECT_EQ(
         valueFrom([&](VARIANT* out) { return read->GetFrameAttribute(ZelkFrameAttributeKelvin, out); }), "u32 3200");
+
+    ZelkMetadataPerFrameRecord expected = record(3, 2), written;
+    expected.whiteBalanceKelvin = 3200;
+    openReader(path)->readFrame(1, &written, {}, 0);
+    EXPECT_EQ(std::memcmp(&written, &expected, sizeof expected), 0);
 }
 
 // The file has an older value of one of the settings, and none of the other.
