@@ -9,7 +9,6 @@
 #include <cmath>
 #include <cstdio>
 #include <iterator>
-#include <mutex>
 #include <system_error>
 
 namespace zelk {
@@ -95,11 +94,8 @@ bool ZelkSidecarFile::save() const
     if (readStatus == ZelkSidecarReadStatus::NotRead || readStatus == ZelkSidecarReadStatus::ReadFailure) return false;
     const std::string text = writeSidecar(cache, clip);
 
-    // All processes and threads that save this clip write the same new file, so they have to take turns. Where folders
-    // can't be locked, at least the threads of this process do.
+    // All processes and threads that save this clip write the same new file, so they have to take turns.
     const FolderLock folderLock(path);
-    static std::mutex oneAtATime;
-    const std::lock_guard lock(oneAtATime);
     const std::string newPath = path + ".new";
     // A save that was interrupted may have left these.
     std::remove(newPath.c_str());

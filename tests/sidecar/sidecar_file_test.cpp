@@ -6,7 +6,9 @@
 #include "test_clip.h"
 
 #include <array>
+#include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
@@ -21,13 +23,20 @@
 #include <vector>
 
 static bool hasLocks = true;
+static std::function<void()> onSync;
 
-// Replaces the system's function, so that a test can pretend that the file system has no locks.
+// These replace the system's functions, so that a test can pretend that the file system has no locks, or that the disk
+// is slow.
 extern "C" int flock(int descriptor, int operation) noexcept
 {
     if (hasLocks) return int(syscall(SYS_flock, descriptor, operation));
     errno = ENOLCK;
     return -1;
+}
+extern "C" int fsync(int descriptor)
+{
+    if (onSync) onSync();
+    return int(syscall(SYS_fsync, descriptor));
 }
 
 namespace zelk::test {
@@ -373,6 +382,32 @@ TEST_F(SharedSidecarFile, IsAlwaysWholeWhileOtherThreadsSaveItWithOrWithoutLocks
         for (auto& saver : savers) saver = std::async(std::launch::async, [&] { return saveOften(); });
         for (auto& saver : savers) EXPECT_TRUE(saver.get()) << locks;
     }
+}
+
+TEST_F(SharedSidecarFile, IsSavedWhileTheDiskOfAnotherHangs)
+{
+    std::promise<void> hangs, goesOn;
+    std::atomic<int> syncs = 0;
+    onSync = [&] {
+        if (syncs++ != 0) return;
+        hangs.set_value();
+        goesOn.get_future().wait();
+    };
+    const auto saveIn = [this](const char* name) {
+        std::filesystem::create_directory(folder / name);
+        return std::async(std::launch::async, [clip = (folder / name / "clip.zelk").string()] {
+            ZelkSidecarFile sidecar(clip, testClip(), nullptr);
+            sidecar.refresh();
+            return sidecar.save();
+        });
+    };
+    auto slow = saveIn("slow");
+    hangs.get_future().wait();
+    auto other = saveIn("other");
+    EXPECT_EQ(other.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    goesOn.set_value();
+    EXPECT_TRUE(slow.get() && other.get());
+    onSync = nullptr;
 }
 
 } // namespace
