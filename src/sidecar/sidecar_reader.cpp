@@ -73,12 +73,11 @@ class ZelkSidecarReader {
 public:
     ZelkSidecarReader(std::streambuf& input, std::string_view path, const ZelkSidecarClip& clip,
         ZelkSidecarErrorDelegate* errorDelegate, ZelkSidecarCache& cache)
-        : lexer(input), path(path), clip(clip), errorDelegate(errorDelegate), cache(cache)
+        : input(input), path(path), clip(clip), errorDelegate(errorDelegate), cache(cache)
     {
     }
 
     ZelkSidecarReadStatus parse();
-    uint64_t lutOffset() const { return lexer.skippedOffset(); }
 
 private:
     // Returns false to stop reading.
@@ -98,6 +97,7 @@ private:
     bool open(Level level);
     bool become(Level level);
     bool close();
+    void readLut();
     ZelkMetadataType valueType() const { return clipKey ? clipKey->valueType : frameKey->valueType; }
     bool store(MetadataEntry entry, std::string_view warning);
 
@@ -105,7 +105,8 @@ private:
     bool fail(std::string_view message);
     bool refuse(JsonToken token);
 
-    JsonLexer lexer;
+    std::streambuf& input;
+    JsonLexer lexer{input};
     JsonParser parser{lexer};
     std::string_view path;
     const ZelkSidecarClip& clip;
@@ -126,9 +127,11 @@ ZelkSidecarReadStatus ZelkSidecarReader::parse()
     try {
         for (;;) {
             const JsonToken token = parser.next();
-            if (token == JsonToken::End)
-                return lexer.bytesConsumed() == 0 ? ZelkSidecarReadStatus::ParseFailure
-                                                  : ZelkSidecarReadStatus::Success;
+            if (token == JsonToken::End) {
+                if (lexer.bytesConsumed() == 0) return ZelkSidecarReadStatus::ParseFailure;
+                readLut();
+                return ZelkSidecarReadStatus::Success;
+            }
             if (token == JsonToken::Key && lexer.text().starts_with(lutKey)) {
                 parser.skipNextString();
                 open(&ZelkSidecarReader::skipValue);
@@ -300,23 +303,18 @@ bool ZelkSidecarReader::refuse(JsonToken token)
     return fail(token == JsonToken::Null ? "null" : lexer.text());
 }
 
-// A LUT is useless without its numbers. When they are wrong, or memory runs out, we drop all of the LUT but keep
-// the other values.
-void loadSidecarLut(
-    std::streambuf& input, uint64_t offset, const CameraCalibration& calibration, ZelkSidecarCache& cache)
+// A LUT is useless without its numbers. When they are wrong, we drop all of the LUT but keep the other values.
+void ZelkSidecarReader::readLut()
 {
     using Key = ZelkMetadataKey;
     const MetadataEntry* size = cache.findClipValue(Key::Post3DLutSidecarSize);
     std::string triplets;
-    if (offset != 0 && size) {
-        input.pubseekpos(std::streamoff(offset));
-        try {
-            triplets = readLutTripletLines(input, size->as<uint16_t>());
-        } catch (const std::bad_alloc&) {
-        }
+    if (lexer.skippedOffset() != 0 && size) {
+        input.pubseekpos(std::streamoff(lexer.skippedOffset()));
+        triplets = readLutTripletLines(input, size->as<uint16_t>());
     }
     if (!triplets.empty()) {
-        cache.storeClipValue(calibration, Key::Post3DLutSidecarData, MetadataEntry(std::move(triplets)));
+        cache.storeClipValue(clip.calibration, Key::Post3DLutSidecarData, MetadataEntry(std::move(triplets)));
         return;
     }
     for (Key key :
@@ -329,10 +327,7 @@ void loadSidecarLut(
 ZelkSidecarReadStatus readSidecar(std::streambuf& input, std::string_view path, const ZelkSidecarClip& clip,
     ZelkSidecarErrorDelegate* errorDelegate, ZelkSidecarCache& cache)
 {
-    ZelkSidecarReader reader(input, path, clip, errorDelegate, cache);
-    const ZelkSidecarReadStatus status = reader.parse();
-    if (status == ZelkSidecarReadStatus::Success) loadSidecarLut(input, reader.lutOffset(), clip.calibration, cache);
-    return status;
+    return ZelkSidecarReader(input, path, clip, errorDelegate, cache).parse();
 }
 
 } // namespace zelk

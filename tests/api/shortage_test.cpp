@@ -112,6 +112,26 @@ TEST_F(CodecTest, AFrameValueThatFoundNoMemoryLeavesTheSidecarReadable)
     }
 }
 
+TEST_F(CodecTest, AReloadThatFoundNoMemoryLeavesTheSidecarItsValues)
+{
+    const auto clip = makeClip();
+    const auto attributes = query<IZelkClipProcessingAttributes>(*clip);
+    attributes->SetClipAttribute(ZelkClipAttributeContrast, Value(1.5f));
+    attributes->SetClipAttribute(ZelkClipAttributeSidecarLutName, Value("name"));
+    attributes->SetClipAttribute(ZelkClipAttributeSidecarLutTitle, Value("title"));
+    attributes->SetClipAttribute(ZelkClipAttributeSidecarLutSize, Value(uint16_t(2)));
+    ASSERT_EQ(attributes->SetClipAttribute(ZelkClipAttributeSidecarLutData, Value(std::vector<float>(24))), S_OK);
+    ASSERT_EQ(clip->SaveSidecarFile(), S_OK);
+    const Bytes saved = readFile(folder / "clip.sidecar");
+    for (uint64_t allocation = 0, refused = true; refused; ++allocation) {
+        memorySupply.refuse(allocation);
+        clip->ReloadSidecarFile();
+        refused = memorySupply.restore();
+        clip->SaveSidecarFile();
+        ASSERT_EQ(readFile(folder / "clip.sidecar"), saved) << allocation;
+    }
+}
+
 TEST_F(CodecTest, FailsWhileThereAreNoThreadsAndWorksAfterwards)
 {
     const Text path(samplePath("variant1"));
