@@ -338,13 +338,17 @@ TEST_F(ClipTest, KeepsChangesInItsSidecar)
     EXPECT_EQ(metadata(*clip, "safe_area"), "f32 0.5 0.25");
     EXPECT_EQ(setMetadata(*clip, "scene", nullptr), "0");
     EXPECT_EQ(metadata(*clip, "scene"), "1");
+    const auto contrast = [attributes = query<IZelkClipProcessingAttributes>(*clip)] {
+        return valueFrom(
+            [&](VARIANT* value) { return attributes->GetClipAttribute(ZelkClipAttributeContrast, value); });
+    };
+    EXPECT_EQ(setMetadata(*clip, "tone_curve_contrast", Value(0.5f)), "0");
+    EXPECT_EQ(contrast(), "f32 0.5");
     writeText(sidecarPath, R"({"scene": "3", "tone_curve_contrast": 1.5})");
     EXPECT_EQ(clip->ReloadSidecarFile(), S_OK);
     EXPECT_EQ(metadata(*clip, "scene"), "3");
     EXPECT_EQ(metadata(*clip, "safe_area"), "failure 80000003");
-    const auto attributes = query<IZelkClipProcessingAttributes>(*clip);
-    EXPECT_EQ(valueFrom([&](VARIANT* value) { return attributes->GetClipAttribute(ZelkClipAttributeContrast, value); }),
-        "f32 1.5");
+    EXPECT_EQ(contrast(), "f32 1.5");
 }
 
 TEST_F(ClipTest, StaysWithItsFileWhenTheWorkingDirectoryChanges)

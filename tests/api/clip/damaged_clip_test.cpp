@@ -7,6 +7,9 @@
 #include "test_caller.h"
 #include "values.h"
 
+#include <algorithm>
+#include <array>
+
 namespace zelk::test {
 namespace {
 
@@ -20,12 +23,13 @@ TEST_F(CodecTest, DamagedClipsGivePicturesOrFailures)
     ClipSettings settings{.frames = 2, .width = 192, .height = 96, .alignment = 64};
     std::vector<Bytes> frames;
     for (uint32_t variant = 0; variant < 4; ++variant) {
-        frames.push_back(encodeFrame(
-            {.width = settings.width, .height = settings.height, .layoutVariant = variant}, movingScene(0)));
+        const auto [width, height] = variant == 3 ? std::pair(288u, 72u) : std::pair(192u, 96u); // as stored
+        frames.push_back(encodeFrame({.width = width, .height = height, .layoutVariant = variant}, movingScene(0)));
     }
     const TemporaryFolder folder;
     const std::string path = folder / "clip.zelk", exportPath = folder / "export.zelk";
-    uint32_t pictures = 0, exports = 0;
+    std::array<uint32_t, 4> pictures{}; // of each layout variant
+    uint32_t exports = 0;
     fuzz(300, [&](std::mt19937& random, uint32_t round) {
         settings.frame = [&](uint32_t) {
             Bytes frame = frames[round % frames.size()];
@@ -47,7 +51,8 @@ TEST_F(CodecTest, DamagedClipsGivePicturesOrFailures)
             const Ref<IZelkFrame> source = frame;
             source->SetResolutionScale(scales[random() % std::size(scales)]);
             source->SetResourceFormat(formats[random() % std::size(formats)]);
-            if (source->CreateDecodeAndProcessJob(nullptr, nullptr, &job) == S_OK && finish(job) == S_OK) ++pictures;
+            if (source->CreateDecodeAndProcessJob(nullptr, nullptr, &job) == S_OK && finish(job) == S_OK)
+                ++pictures[round % frames.size()];
         }
         if (random() % 4 != 0) return;
         if (clip->CreateTrimJob(Text(exportPath), 0, 2, nullptr, nullptr, &job) != S_OK) return;
@@ -56,7 +61,7 @@ TEST_F(CodecTest, DamagedClipsGivePicturesOrFailures)
         std::filesystem::remove(exportPath);
         ++exports;
     });
-    EXPECT_GT(pictures, 100u);
+    EXPECT_GT(*std::ranges::min_element(pictures), 25u);
     EXPECT_GT(exports, 10u);
 }
 

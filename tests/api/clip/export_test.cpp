@@ -507,17 +507,18 @@ TEST_F(ExportTest, ARangeBeforeTheFirstRecordedFrameIsAFailure)
 // 24 frames last exactly 1.001 seconds. The rate comes from the sensor, or from the clip when the frames have none.
 TEST_F(ExportTest, KeepsTheLastSamplesOfMotionAndSoundAtAFractionalRate)
 {
-    for (const uint32_t denominator : {1001, 0}) {
+    for (const auto& rate : {std::array{24000u, 1001u}, {24000u, 0u}, {0u, 1u}}) {
         const auto clip = makeClip({.frames = 240,
             .timeScale = 24000,
             .frameDuration = 1001,
             .frameMetadata =
                 [&](uint32_t) {
-                    return ZelkMetadataPerFrameRecord{.sensorRate = {24000, denominator}};
+                    return ZelkMetadataPerFrameRecord{.sensorRate = {rate[0], rate[1]}};
                 },
             .motion = {{.rate = 1000}}});
         ASSERT_EQ(exportRange(*clip, 0, 24), S_OK);
-        EXPECT_EQ(readMotion<IZelkClipGyroscope>(*openClip(*codec, path)).size(), 1001u * 3) << denominator;
+        EXPECT_EQ(readMotion<IZelkClipGyroscope>(*openClip(*codec, path)).size(), 1001u * 3)
+            << rate[0] << '/' << rate[1];
         ASSERT_EQ(exportRange(*clip, 0, 240), S_OK);
         uint64_t soundCount = 0;
         query<IZelkClipAudio>(*openClip(*codec, path))->GetAudioSampleCount(&soundCount);

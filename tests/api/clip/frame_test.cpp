@@ -366,6 +366,16 @@ TEST_F(FrameTest, ReadJobsHaveTheirCodes)
     EXPECT_EQ(develop(), E_INVALIDARG);
 }
 
+TEST_F(FrameTest, AFrameTooLargeForAnyBufferIsAFailure)
+{
+    writeClip(clipPath, {.frames = 1});
+    Bytes file = readFile(clipPath);
+    put32(file, findAtom(file, "moov/trak/mdia/minf/stbl/stsz") + 12, 0xFFFFFFFF);
+    writeFile(clipPath, file);
+    std::filesystem::resize_file(clipPath, uint64_t(5) << 30); // takes no room on the disk
+    EXPECT_EQ(read(*openClip(*codec, clipPath), 0), E_FAIL);
+}
+
 TEST_F(FrameTest, AnEmptyPictureIsNoJob)
 {
     const auto clip = makeClip({.metadata = {floatPairItem("crop_size", 0, 0)}});
