@@ -342,7 +342,7 @@ ZelkFrameRead ZelkMovieReader::readFrame(
     }
     const auto sample = wholeFrame ? readWholeSample(read.sample, buffer) : readSampleHead(read.sample);
     const size_t metadataSize = frameMetadataSize(sample, read.sample.byteCount);
-    if (record) *record = parseFrameMetadata(frame, sample.first(metadataSize), flags);
+    if (record) *record = parseFrameMetadata(sample.first(metadataSize));
 
     const auto payload = sample.subspan(metadataSize);
     read.usedSize = read.sample.byteCount - metadataSize;
@@ -388,15 +388,14 @@ std::span<uint8_t> ZelkMovieReader::readSampleHead(const ZelkFrameSample& sample
     return sampleHead;
 }
 
-ZelkMetadataPerFrameRecord ZelkMovieReader::parseFrameMetadata(
-    uint64_t frame, std::span<const uint8_t> atom, uint32_t flags)
+ZelkMetadataPerFrameRecord ZelkMovieReader::parseFrameMetadata(std::span<const uint8_t> atom) const
 {
     ZelkMetadataPerFrameRecord record = decodeFrameMetadata(atom);
     if (record.analogGain == 0) {
         const IsoEntry* iso = findIsoEntry(*clip.calibration.table, record.iso);
         record.analogGain = iso ? analogGainOf(*clip.calibration.table, *iso) : clip.analogGain;
     }
-    return flags & applySidecarValues ? applySidecarFrameMetadata(frame, record) : record;
+    return record;
 }
 
 ZelkMetadataPerFrameRecord ZelkMovieReader::applySidecarFrameMetadata(

@@ -53,8 +53,7 @@ struct ZelkMovieInfo {
 // For getFrameSampleInfo and readFrame.
 enum FrameReadFlags : uint32_t {
     acceptDroppedFrame = 1, // return the frame that is shown instead
-    convertedFrameHeader = 2,
-    applySidecarValues = 8
+    convertedFrameHeader = 2
 };
 
 struct ZelkFrameSample {
@@ -156,7 +155,7 @@ private:
 
     std::span<uint8_t> readWholeSample(const ZelkFrameSample& sample, std::span<uint8_t> buffer);
     std::span<uint8_t> readSampleHead(const ZelkFrameSample& sample);
-    ZelkMetadataPerFrameRecord parseFrameMetadata(uint64_t frame, std::span<const uint8_t> atom, uint32_t flags);
+    ZelkMetadataPerFrameRecord parseFrameMetadata(std::span<const uint8_t> atom) const;
 
     ZelkMovieInfo clip;
     std::deque<Part> parts; // the clip file first; frames alternate between them

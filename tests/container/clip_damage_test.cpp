@@ -211,7 +211,8 @@ void callEverything(ZelkMovieReader& reader)
         ZelkMetadataPerFrameRecord record;
         ZelkFrameHeader header;
         const std::span small(reinterpret_cast<uint8_t*>(&header), sizeof header);
-        attempt([&] { reader.readFrame(frame, &record, {}, acceptDroppedFrame | applySidecarValues); });
+        attempt([&] { reader.readFrame(frame, &record, {}, acceptDroppedFrame); });
+        attempt([&] { reader.applySidecarFrameMetadata(frame, record); });
         attempt([&] { reader.readFrame(frame, nullptr, small, convertedFrameHeader); });
         attempt([&] {
             const FrameBuffer buffer(reader.getFrameSampleInfo(frame, acceptDroppedFrame).byteCount);

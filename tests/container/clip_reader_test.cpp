@@ -369,12 +369,12 @@ TEST_F(ClipReader, TakesValuesFromTheSidecarFirst)
     } cases[] = {{2, "f/2.8 or so", 0, 800}, {3, "f/4", 1.5f, 400}, {5, "f/4", 1.5f, 800}};
     for (const auto& expected : cases) {
         ZelkMetadataPerFrameRecord record;
-        reader->readFrame(expected.frame, &record, {}, applySidecarValues);
+        reader->readFrame(expected.frame, &record, {}, 0);
+        EXPECT_EQ(std::memcmp(&record, &recorded, sizeof record), 0);
+        record = reader->applySidecarFrameMetadata(expected.frame, record);
         EXPECT_STREQ(record.aperture, expected.aperture);
         EXPECT_EQ(record.exposure, expected.exposure);
         EXPECT_EQ(record.iso, expected.iso);
-        reader->readFrame(expected.frame, &record, {}, 0);
-        EXPECT_EQ(std::memcmp(&record, &recorded, sizeof record), 0);
     }
 }
 
