@@ -16,7 +16,7 @@ namespace {
 // The system hands out small pages more slowly than a frame is decoded into them.
 constexpr uint64_t hugePageSize = 2 << 20;
 // Blocks of at least this size end with a whole huge page, which takes at most a quarter more.
-constexpr uint64_t leastRounded = 4 * hugePageSize;
+constexpr uint64_t leastRounded = 8'000'000;
 
 } // namespace
 
