@@ -275,18 +275,18 @@ void transformPair(const float* coefficients, const LaneFactors& across, const F
 {
     constexpr int columns = First::inputs, width = First::outputs, rows = Down::inputs;
     alignas(32) float spectrum[(rows + 3) / 4 * 4][2 * width];
-    for (int group = 0; group < (rows + 3) / 4; ++group) {
+    // This array doesn't stand in the loop, because g++ 12 then gives its memory to another array that is still needed.
+    alignas(32) float output[width * pairLanes];
+    transformAcross<First>(coefficients, &across[0], output);
+    turnIntoLines<width>(output, spectrum[0]);
+    for (int group = 1; group < (rows + 3) / 4; ++group) {
         const float* input = coefficients + group * columns * pairLanes;
         float* lines = spectrum[group * 4];
-        if (group > 0 && isZero<columns * pairLanes>(input)) {
+        if (isZero<columns * pairLanes>(input)) {
             std::fill_n(lines, 4 * 2 * width, 0.0f);
             continue;
         }
-        alignas(32) float output[width * pairLanes];
-        if (group == 0)
-            transformAcross<First>(input, &across[0], output);
-        else
-            transformAcross<Others>(input, &across[group * columns], output);
+        transformAcross<Others>(input, &across[group * columns], output);
         turnIntoLines<width>(output, lines);
     }
     transformDown<Down, 2 * width>(spectrum[0], down, samples);
