@@ -7,6 +7,7 @@
 
 #include <benchmark/benchmark.h>
 #include <string>
+#include <utility>
 
 using namespace zelk::test;
 

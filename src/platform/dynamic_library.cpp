@@ -1,6 +1,7 @@
 #include "platform/dynamic_library.h"
 
 #include <algorithm>
+#include <cstddef>
 #include <dlfcn.h>
 
 namespace zelk {

@@ -10,6 +10,7 @@
 #include <array>
 #include <cstring>
 #include <string_view>
+#include <type_traits>
 
 namespace zelk {
 namespace {

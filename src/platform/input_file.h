@@ -6,6 +6,7 @@
 #include "platform/file.h"
 
 #include <array>
+#include <ios>
 #include <streambuf>
 #include <string>
 

@@ -5,8 +5,10 @@
 
 #include "platform/thread.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <list>
+#include <utility>
 #include <vector>
 
 namespace zelk {

@@ -2,6 +2,7 @@
 
 #include <future>
 #include <pthread.h>
+#include <utility>
 
 namespace zelk {
 namespace {

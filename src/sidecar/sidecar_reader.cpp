@@ -10,6 +10,7 @@
 #include <charconv>
 #include <cmath>
 #include <fast_float/fast_float.h>
+#include <ios>
 #include <new>
 #include <utility>
 #include <vector>

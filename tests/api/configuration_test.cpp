@@ -10,6 +10,7 @@
 #include "scarce_memory.h"
 #include "test_caller.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 

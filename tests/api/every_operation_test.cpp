@@ -8,6 +8,7 @@
 #include "test_caller.h"
 #include "values.h"
 
+#include <algorithm>
 #include <fstream>
 
 namespace zelk::test {

@@ -4,9 +4,11 @@
 #include "platform/fnv1a.h"
 #include "test_caller.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <fstream>
 #include <string>
+#include <type_traits>
 #include <variant>
 #include <vector>
 

@@ -10,7 +10,9 @@
 #include "decode/services/back_end.h"
 #include "joining_thread.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <set>

@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <gtest/gtest.h>
+#include <stdexcept>
 
 namespace zelk {
 namespace {

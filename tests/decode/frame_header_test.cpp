@@ -6,6 +6,7 @@
 #include "decode/tiles/dequantisation.h"
 #include "platform/memory.h"
 
+#include <algorithm>
 #include <cstring>
 #include <functional>
 #include <gtest/gtest.h>

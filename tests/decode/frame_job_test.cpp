@@ -21,6 +21,7 @@
 #include <gtest/gtest.h>
 #include <mutex>
 #include <random>
+#include <utility>
 
 namespace zelk::test {
 namespace {

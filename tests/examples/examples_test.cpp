@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <atomic>
 #include <gtest/gtest.h>
+#include <iterator>
 #include <png.h>
 #include <sys/resource.h>
 #include <sys/wait.h>

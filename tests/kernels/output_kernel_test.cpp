@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 #include <memory>
 #include <random>
+#include <string>
 
 namespace zelk::test {
 namespace {

@@ -1,7 +1,9 @@
 #include "sidecar/json_parser.h"
 
 #include <gtest/gtest.h>
+#include <new>
 #include <sstream>
+#include <utility>
 
 namespace zelk::test {
 namespace {

@@ -15,6 +15,7 @@
 #include <functional>
 #include <future>
 #include <gtest/gtest.h>
+#include <iterator>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>

@@ -3,6 +3,7 @@
 #include "sidecar/sidecar_writer.h"
 #include "test_clip.h"
 
+#include <cerrno>
 #include <gtest/gtest.h>
 #include <sstream>
 #include <system_error>

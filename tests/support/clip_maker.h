@@ -7,6 +7,7 @@
 
 #include "metadata/frame_metadata.h"
 
+#include <cstddef>
 #include <cstdint>
 #include <filesystem>
 #include <functional>

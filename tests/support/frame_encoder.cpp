@@ -10,6 +10,7 @@
 #include <cmath>
 #include <future>
 #include <numbers>
+#include <utility>
 
 namespace zelk::test {
 namespace {

@@ -2,7 +2,10 @@
 
 #pragma once
 
+#include <chrono>
+#include <cstddef>
 #include <filesystem>
+#include <iterator>
 #include <string>
 #include <thread>
 #include <unistd.h>

@@ -5,6 +5,7 @@
 #include "api/values/object.h"
 #include "decode/services/back_end.h"
 
+#include <cstddef>
 #include <optional>
 #include <vector>
 

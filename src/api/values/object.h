@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <concepts>
+#include <cstddef>
 #include <string_view>
 #include <utility>
 

@@ -3,6 +3,7 @@
 #include "platform/strings.h"
 
 #include <array>
+#include <cstddef>
 #include <new>
 
 namespace zelk {

@@ -9,6 +9,7 @@
 #include <chrono>
 #include <future>
 #include <thread>
+#include <tuple>
 
 namespace zelk::test {
 namespace {

@@ -11,6 +11,7 @@
 #include <GL/gl.h>
 #include <array>
 #include <cstdlib>
+#include <type_traits>
 
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/lsan_interface.h>

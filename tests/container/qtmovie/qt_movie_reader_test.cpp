@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <gtest/gtest.h>
 #include <stdexcept>
+#include <utility>
 
 namespace CVNQTMovie {
 namespace {

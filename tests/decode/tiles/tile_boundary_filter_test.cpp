@@ -2,9 +2,11 @@
 
 #include "decode/tiles/tile_boundary_filter.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <random>
 #include <set>
+#include <utility>
 #include <vector>
 
 namespace zelk {

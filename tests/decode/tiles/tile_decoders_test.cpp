@@ -11,6 +11,7 @@
 #include <cstring>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <stdexcept>
 
 namespace zelk::test {
 namespace {

@@ -17,6 +17,7 @@
 #include <chrono>
 #include <deque>
 #include <fstream>
+#include <iterator>
 #include <malloc.h>
 #include <mutex>
 #include <optional>
