@@ -76,7 +76,8 @@ void openClip(benchmark::State& state, const std::string& (*clip)())
     for (auto _ : state) {
         zelk::ZelkMovieReader reader;
         reader.open(path, nullptr);
-        benchmark::DoNotOptimize(reader.info().frameCount);
+        uint64_t frames = reader.info().frameCount;
+        benchmark::DoNotOptimize(frames);
     }
 }
 BENCHMARK_CAPTURE(openClip, even, longClip)->Unit(benchmark::kMicrosecond);
