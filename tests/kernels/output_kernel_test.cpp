@@ -32,7 +32,8 @@ struct Frame {
         std::minstd_rand random(7);
         for (size_t i = 0; i < plane0.size(); ++i) {
             const bool wild = random() % 16 == 0; // a few values that no camera gives
-            plane0[i] = uint16_t(wild ? random() : 1500 + 1400 * std::sin(double(i % planeWidth) / 9) + random() % 64);
+            plane0[i] = wild ? uint16_t(random())
+                             : uint16_t(1500 + 1400 * std::sin(double(i % planeWidth) / 9) + random() % 64);
         }
         for (auto* plane : {&plane1, &plane2})
             for (int16_t& sample : *plane) sample = int16_t(random() % 16 == 0 ? random() : random() % 400 - 200);

@@ -680,7 +680,7 @@ Bytes damageFile(Bytes file, uint32_t seed)
             put32(file, place / 4 * 4, uint32_t(below(2 * file.size())));
             break;
         case 3:
-            std::copy_n(Bytes(&file[from], &file[from + 64]).begin(), 4 + below(60), &file[place]);
+            std::copy_n(Bytes(&file[from], &file[from] + 64).begin(), 4 + below(60), &file[place]);
             break;
         case 4:
             file[place] = uint8_t(file[place] + (below(2) ? 1 : -1));
