@@ -78,8 +78,8 @@ public:
         return measure([this](uint64_t i) { readFrame(i); });
     }
 
-    // A host that asks for a frame only when it has the picture of the last one.
-    Speed developOneByOne(ZelkResolutionScale pictureScale, ZelkResourceFormat pictureFormat)
+    // A host that waits for each picture before it asks for the next frame.
+    Speed developAndWait(ZelkResolutionScale pictureScale, ZelkResourceFormat pictureFormat)
     {
         for (int i = 1; i < framesInFlight; ++i) freePlaces.acquire();
         develop(pictureScale, pictureFormat); // until the pictures have their memory
@@ -216,16 +216,16 @@ void measureScale(
     player.develop(scale, ZelkResourceFormatRgb16); // until the pictures have their memory
     const Speed rgb = player.develop(scale, ZelkResourceFormatRgb16);
     const Speed read = player.readOnly();
-    const Speed rgbaOneByOne = player.developOneByOne(scale, ZelkResourceFormatRgba8);
-    const Speed floatOneByOne = player.developOneByOne(scale, ZelkResourceFormatBgraFloat);
+    const Speed rgbaWaiting = player.developAndWait(scale, ZelkResourceFormatRgba8);
+    const Speed floatWaiting = player.developAndWait(scale, ZelkResourceFormatBgraFloat);
     const double withoutReading = rgba.processorSecondsPerFrame() - read.processorSecondsPerFrame();
     const double added = withoutReading / decode.processorSecondsPerFrame() - 1;
     std::printf(
-        "%7u  %7s  %13.0f ms  %12.1f  %6.1f  %11.1f  %12.1f  %12.0f  %6.1f  %6.1f  %6.0f  %13.0f %%  %9.1f  %13.1f\n",
+        "%7u  %7s  %13.0f ms  %12.1f  %6.1f  %11.1f  %12.1f  %12.0f  %6.1f  %6.1f  %6.0f  %13.0f %%  %13.1f  %17.1f\n",
         threads, name, 1000 * first.firstPictureSeconds, first.framesPerSecond, rgba.framesPerSecond,
         rgba.pageFaultsPerFrame, rgba.busyThreads, rgba.framesPerSecond * megabytes, rgb.framesPerSecond,
-        decode.framesPerSecond, read.framesPerSecond, 100 * added, rgbaOneByOne.framesPerSecond,
-        floatOneByOne.framesPerSecond);
+        decode.framesPerSecond, read.framesPerSecond, 100 * added, rgbaWaiting.framesPerSecond,
+        floatWaiting.framesPerSecond);
 }
 
 Seconds runFfmpeg(const std::string& arguments)
@@ -296,7 +296,7 @@ try {
         std::printf(
             "\n%u x %u, layout variant %u, frames of %.1f MB; frames a second\n", width, height, variant, megabytes);
         std::printf("threads    scale  first picture  first second   Rgba8  page faults  busy threads  MB/s (Rgba8)   "
-                    "Rgb16  decode    read  developing adds  Rgba8 1:1  BgraFloat 1:1\n");
+                    "Rgb16  decode    read  developing adds  Rgba8 waiting  BgraFloat waiting\n");
         for (const unsigned threads : {1u, std::thread::hardware_concurrency()}) {
             for (const auto& [name, scale] : scales)
                 runInNewProcess(
