@@ -559,7 +559,7 @@ struct IZelkClip : IUnknown {
     // E_FAIL: the file can't be written, and the old one is as it was. Saving also fails while the old file has not
     // been read: on a clone whose metadata and settings were neither read nor set, and after a "READ FAILURE" or an
     // "ALLOCATION FAILURE" until ReloadSidecarFile can read it.
-    // Processes take turns: this call waits for an advisory lock (flock) on the clip's folder, if it can be locked.
+    // Saves into one folder take turns: this call waits for an advisory lock (flock) on it, if it can be locked.
     virtual HRESULT SaveSidecarFile() = 0;
     // Reads the file again and discards changes that were not saved. S_OK even if the file can't be read;
     // SidecarParseError tells.
