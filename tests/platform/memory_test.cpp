@@ -1,3 +1,7 @@
+// Checks how large blocks get along with the C library's allocator, which the sanitizers replace.
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+
 #include "platform/memory.h"
 
 #include <algorithm>
@@ -48,3 +52,5 @@ TEST(Memory, LargeBlocksTakeFewAddressesAndGiveTheirMemoryBack)
 
 } // namespace
 } // namespace zelk
+
+#endif
