@@ -2,6 +2,7 @@
 
 #include "api/clip/anamorphic.h"
 #include "fuzz.h"
+#include "platform/memory.h"
 #include "shortage.h"
 #include "temporary_folder.h"
 #include "test_caller.h"
@@ -94,6 +95,13 @@ TEST_F(CodecTest, OpensAClipWholeOrNotAtAll)
             }
         }
     }
+}
+
+TEST(LargeBlocks, NeedMemoryForTheirSizesToo)
+{
+    memorySupply.refuse(1); // grants the block itself
+    EXPECT_EQ(alignedAlloc(2'000'000, 32), nullptr);
+    EXPECT_TRUE(memorySupply.restore());
 }
 
 TEST_F(CodecTest, AFrameValueThatFoundNoMemoryLeavesTheSidecarReadable)

@@ -1,16 +1,14 @@
-// Checks how large blocks get along with the C library's allocator, which the sanitizers replace.
-
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-
 #include "platform/memory.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <sys/mman.h>
 #include <vector>
+
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/asan_interface.h>
+#endif
 
 namespace zelk {
 namespace {
@@ -22,7 +20,7 @@ uint64_t addressesInUse()
     return pages * systemPageSize();
 }
 
-TEST(Memory, LargeBlocksTakeFewAddressesAndGiveTheirMemoryBack)
+TEST(Memory, LargeBlocksTakeFewAddressesAndGiveThemBack)
 {
     // After this the C library keeps freed blocks that are smaller.
     void* volatile large = std::malloc(31 << 20);
@@ -36,21 +34,26 @@ TEST(Memory, LargeBlocksTakeFewAddressesAndGiveTheirMemoryBack)
         ASSERT_NE(block, nullptr);
         std::memset(block, 1, size);
     }
-    EXPECT_LT(addressesInUse() - before, 2 * size * blocks.size());
+    EXPECT_LT(addressesInUse(), before + 2 * size * blocks.size());
 
-    // The last one keeps the C library from giving up the addresses of the others.
+    // The last one would keep the C library from giving up the addresses of the others.
     void* const last = blocks.back();
     blocks.pop_back();
     for (void* block : blocks) alignedFree(block);
-    for (void* block : blocks) {
-        std::vector<unsigned char> isResident(size / systemPageSize());
-        if (mincore(block, isResident.size() * systemPageSize(), isResident.data()) != 0) continue; // not mapped
-        EXPECT_EQ(std::ranges::count(isResident, 0), ptrdiff_t(isResident.size()));
-    }
+    EXPECT_LT(addressesInUse(), before + 4 * size);
     alignedFree(last);
 }
 
+#ifdef __SANITIZE_ADDRESS__
+TEST(Memory, TheNextOwnerOfALargeBlocksAddressesMayUseThemAll)
+{
+    constexpr uint64_t size = 2'000'000;
+    auto* const block = static_cast<char*>(alignedAlloc(size, 32));
+    ASSERT_TRUE(__asan_address_is_poisoned(block + size));
+    alignedFree(block);
+    EXPECT_FALSE(__asan_address_is_poisoned(block + size));
+}
+#endif
+
 } // namespace
 } // namespace zelk
-
-#endif
