@@ -33,6 +33,14 @@ bool isBigEndianPcm(const CVNQTMovie::AudioTrackInfo& sound)
     return !sound.littleEndian && std::ranges::find(formats, sound.format) != formats.end();
 }
 
+void fillWithSilence(std::span<uint8_t> buffer, const CVNQTMovie::AudioTrackInfo& sound)
+{
+    std::ranges::fill(buffer, uint8_t(0));
+    const size_t sampleSize = sound.bitsPerSample / 8;
+    if (sound.format != CVNQTMovie::unsignedPcm || sampleSize == 0) return;
+    for (size_t end = sampleSize; end <= buffer.size(); end += sampleSize) buffer[end - 1] = 0x80; // the middle
+}
+
 // Returns the absolute path, since the working directory may change. Where only the relative path leads to the file, it
 // returns that: the working directory may have been deleted, or lie in a folder that we may not enter.
 std::string lastingPath(const std::string& path)
@@ -115,10 +123,17 @@ void ZelkMovieReader::examineTrack(uint32_t index)
         // Callers size buffers by this count, so it must not be larger than the file has room for.
         const uint64_t sampleSize = uint64_t(sound.channels) * sound.bitsPerSample / 8;
         const uint64_t fileSamples = movie.size() / std::max<uint64_t>(sampleSize, 1);
-        clip.audio = {sound, index, std::min({uint64_t(track.sampleCount), movieSamples, fileSamples})};
+        const auto countWith = [&](uint64_t silence) {
+            return std::min({silence + track.sampleCount, movieSamples, fileSamples});
+        };
+        clip.audio = {sound, index, countWith(0)};
         if (isBigEndianPcm(sound)) {
             swappedSoundSize = sound.bitsPerSample / 8;
             clip.audio->info.littleEndian = true;
+        }
+        if (track.edits.count() > 1) { // the first may be empty, if the sound begins after the picture
+            const CVNQTMovie::SampleRun start = movie.lookupSamples(index, 0, 1);
+            if (start.count == 0) clip.audio->sampleCount = countWith(start.time);
         }
         break;
     }
@@ -421,7 +436,16 @@ CVNQTMovie::SampleRun ZelkMovieReader::getAudioSampleInfo(
 {
     if (!clip.audio || firstSample >= clip.audio->sampleCount) return {};
     const auto count = uint32_t(std::min<uint64_t>(maximumCount, clip.audio->sampleCount - firstSample));
-    const auto run = parts.front().movie.lookupSamples(clip.audio->index, firstSample, count, buffer);
+    CVNQTMovie::QTMovieReader& movie = parts.front().movie;
+    auto run = movie.lookupSamples(clip.audio->index, firstSample, count, buffer);
+    if (run.count == 0 && run.time > firstSample) { // there is no sound until then
+        run.count = uint32_t(std::min<uint64_t>(count, run.time - firstSample));
+        run.byteCount = run.count * movie.firstSampleSize(clip.audio->index);
+        if (!buffer.data()) return run;
+        if (run.byteCount > buffer.size()) refuse("dataOut array is too small");
+        fillWithSilence(buffer.first(run.byteCount), clip.audio->info);
+        return run;
+    }
     if (swappedSoundSize > 1 && buffer.data()) CVNQTMovie::reverseEach(buffer.first(run.byteCount), swappedSoundSize);
     return run;
 }

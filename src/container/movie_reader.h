@@ -29,7 +29,7 @@ struct ZelkTimecodeBase {
 struct ZelkAudioTrack {
     CVNQTMovie::AudioTrackInfo info;
     uint32_t index;
-    uint64_t sampleCount; // without sound after the movie's end
+    uint64_t sampleCount; // with the silence before the sound begins, and without sound after the movie's end
 };
 
 // What open() found.
@@ -101,7 +101,7 @@ public:
     ZelkMetadataPerFrameRecord applySidecarFrameMetadata(uint64_t frame, const ZelkMetadataPerFrameRecord& record);
 
     // Finds samples that lie together in the file: at most maximumCount, and none after the end of the sound. With a
-    // buffer it reads them, and makes their numbers little-endian.
+    // buffer it reads them, and makes their numbers little-endian. Where the track has no sound yet, it gives silence.
     CVNQTMovie::SampleRun getAudioSampleInfo(uint64_t firstSample, uint32_t maximumCount, std::span<uint8_t> buffer);
 
     // These are 0 when the clip has no such track.

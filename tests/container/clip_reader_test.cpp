@@ -459,6 +459,23 @@ TEST_F(ClipReader, ReadsSoundOfEveryLayoutAsLittleEndian)
     }
 }
 
+TEST_F(ClipReader, GivesSilenceUntilTheSoundBegins)
+{
+    const SoundTrack layouts[] = {{.delay = 6000}, {.bits = 16, .version = 0, .format = "raw ", .delay = 6000}};
+    for (const SoundTrack& layout : layouts) {
+        const auto reader = makeClip({.sound = {layout}});
+        EXPECT_EQ(reader->info().audio->sampleCount, 16000u);
+        Bytes expected = soundBytes(layout, 0, 2);
+        expected.insert(expected.begin(), 2 * layout.bytesPerFrame(), 0);
+        if (layout.format == "raw ") expected[1] = expected[3] = expected[5] = expected[7] = 0x80;
+        Bytes sound(expected.size());
+        EXPECT_EQ(reader->getAudioSampleInfo(5998, 4, sound).count, 2u);
+        EXPECT_EQ(reader->getAudioSampleInfo(6000, 2, std::span(sound).subspan(2 * layout.bytesPerFrame())).count, 2u);
+        EXPECT_EQ(sound, expected) << layout.format;
+        EXPECT_THROW(reader->getAudioSampleInfo(0, 5, sound), std::invalid_argument); // the buffer is too small
+    }
+}
+
 TEST_F(ClipReader, ChoosesTheFirstSoundThatKeepsItsOwnTime)
 {
     const auto reader = makeClip({.sound = {{.rate = 44100, .bits = 16, .format = "sowt"}, {.rate = 48000}}});

@@ -400,8 +400,9 @@ Track addTimecode(const ClipSettings& clip, uint32_t frameCount, MediaWriter& me
 void addSound(const ClipSettings& clip, const SoundTrack& sound, Track& track, uint32_t frameEnd, MediaWriter& media)
 {
     const uint64_t end = uint64_t(sound.rate) * clip.frameDuration * frameEnd / clip.timeScale;
-    const auto count = uint32_t(end - track.sampleCount);
-    if (count == 0) return;
+    const uint64_t present = sound.delay + track.sampleCount;
+    if (end <= present) return;
+    const auto count = uint32_t(end - present);
     media.startChunk(track);
     media.add(track, soundBytes(sound, track.sampleCount, count), count);
     track.sampleCount += count;
@@ -425,6 +426,7 @@ std::vector<Track> addFrames(
         tracks.push_back({.handler = "soun",
             .description = soundEntry(settings),
             .timeScale = settings.rate,
+            .emptyDuration = settings.delay,
             .sampleSizes = {settings.version == 2 ? settings.bytesPerFrame() : 1}});
 
     std::vector<uint32_t> durations;

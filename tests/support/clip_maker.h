@@ -43,6 +43,7 @@ struct SoundTrack {
     bool littleEndian = true;
     bool isFloat = false;
     bool isSigned = true;
+    uint32_t delay = 0; // sound frames from the start of the picture to that of the sound; whole pictures
 
     uint32_t bytesPerFrame() const { return channels * bits / 8; }
 };

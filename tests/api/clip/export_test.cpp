@@ -164,6 +164,7 @@ const ExportCase exportCases[] = {
     {"bigEndianFloat",
         {.sound = {{.bits = 32, .version = 2, .format = "lpcm", .littleEndian = false, .isFloat = true}}}},
     {"float", {.sound = {{.bits = 32, .version = 2, .format = "lpcm", .isFloat = true}}}},
+    {"lateSound", {.sound = {{.delay = 20000}}}},
     {"signed8", {.sound = {{.bits = 8, .format = "twos", .littleEndian = false}}}},
     {"unsigned8", {.sound = {{.channels = 1, .bits = 8, .version = 0, .format = "raw "}}}},
     {"fourChannels96", {.sound = {{.rate = 96000, .channels = 4, .version = 2, .format = "lpcm"}}}},
