@@ -42,12 +42,13 @@ void fillWithSilence(std::span<uint8_t> buffer, const CVNQTMovie::AudioTrackInfo
 }
 
 // Returns the absolute path, since the working directory may change. Where only the relative path leads to the file, it
-// returns that: the working directory may have been deleted, or lie in a folder that we may not enter.
+// returns that: the working directory may have been deleted, lie in a folder that we may not enter, or be covered by
+// another disk.
 std::string lastingPath(const std::string& path)
 {
     std::error_code unreachable;
     const std::filesystem::path absolute = std::filesystem::absolute(path, unreachable);
-    return std::filesystem::exists(absolute, unreachable) ? absolute.string() : path;
+    return std::filesystem::equivalent(absolute, path, unreachable) ? absolute.string() : path;
 }
 
 } // namespace

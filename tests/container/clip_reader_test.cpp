@@ -3,8 +3,13 @@
 #include "container/movie_reader.h"
 #include "corvantine_raw_api.h"
 #include "decode/frame_header.h"
+#include "needed.h"
 
 #include <cstring>
+#include <sched.h>
+#include <sys/mount.h>
+#include <thread>
+#include <unistd.h>
 
 namespace zelk {
 namespace {
@@ -413,6 +418,24 @@ TEST_F(ClipReader, CountsFramesInAnyMovieTimeScale)
                     .frameCount,
                 frames)
                 << movieTimeScale;
+}
+
+// The working directory still leads to the old files when a disk is mounted over it, but its absolute path doesn't.
+TEST_F(ClipReader, OpensTheFileThatARelativePathLeadsTo)
+{
+    const std::string here = folder / "", disk = folder / "disk";
+    std::filesystem::create_directory(disk);
+    writeClip(path, {});
+    writeClip(disk + "/clip.zelk", {.frames = 3});
+    uint64_t frames = 0;
+    std::thread([&] { // only this thread sees the mount
+        if (unshare(CLONE_NEWNS) != 0 || chdir(here.c_str()) != 0) return;
+        if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0) return;
+        if (mount(disk.c_str(), here.c_str(), nullptr, MS_BIND, nullptr) != 0) return;
+        frames = openReader("clip.zelk")->info().frameCount;
+    }).join();
+    if (frames == 0) END_WITHOUT("mounting");
+    EXPECT_EQ(frames, 8u);
 }
 
 TEST_F(ClipReader, ReadsSoundOfEveryLayoutAsLittleEndian)
