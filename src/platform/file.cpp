@@ -38,11 +38,18 @@ void File::open(const char* path)
     if (descriptor == -1) fail(errno);
 }
 
-void createNewFile(File& file, const char* path)
+void createNewFile(File& file, const char* path, const char* replaced)
 {
     file.close();
-    file.descriptor = ::open(path, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0664);
+    struct stat old;
+    const bool hasOld = replaced && stat(replaced, &old) == 0;
+    file.descriptor = ::open(path, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, hasOld ? old.st_mode & 0777 : 0664);
     if (file.descriptor == -1) fail(errno);
+    if (!hasOld) return;
+    // Only root may give a file away, but users can choose among their own groups.
+    [[maybe_unused]] const bool keepsGroup = fchown(file.descriptor, old.st_uid, old.st_gid) == 0 ||
+                                             fchown(file.descriptor, uid_t(-1), old.st_gid) == 0;
+    fchmod(file.descriptor, old.st_mode & 0777); // the umask may have taken some away
 }
 
 void File::close()

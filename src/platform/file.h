@@ -35,7 +35,7 @@ public:
     int64_t writeAt(std::span<const iovec> buffers, int64_t offset);
 
 private:
-    friend void createNewFile(File& file, const char* path);
+    friend void createNewFile(File& file, const char* path, const char* replaced);
 
     int descriptor = -1;
     uint64_t cachedBlockSize = 0;
@@ -44,7 +44,8 @@ private:
 // Returns the block size that we use for a file system with these sizes.
 uint64_t preferredBlockSize(uint64_t fileSystemBlock, uint64_t fragment);
 
-// Opens a new file for reading and writing. Throws when the path already exists.
-void createNewFile(File& file, const char* path);
+// Opens a new file for reading and writing. Throws when the path already exists. With the path of a file that it will
+// replace, the new one has the same mode, and the same owner and group where the system allows that.
+void createNewFile(File& file, const char* path, const char* replaced = nullptr);
 
 } // namespace zelk

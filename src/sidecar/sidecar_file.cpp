@@ -103,7 +103,7 @@ bool ZelkSidecarFile::save() const
 
     File file;
     try {
-        createNewFile(file, newPath.c_str());
+        createNewFile(file, newPath.c_str(), path.c_str());
     } catch (const std::system_error&) {
         if (errorDelegate) errorDelegate->reportError(newPath, 0, "FILE CREATION FAILURE");
         return false;

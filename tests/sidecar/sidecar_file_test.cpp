@@ -344,6 +344,25 @@ TEST_F(SidecarFile, ReplacesTheOldOneOrLeavesIt)
     EXPECT_FALSE(std::filesystem::exists(path + ".new"));
 }
 
+TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceItIsSaved)
+{
+    const ZelkSidecarFile sidecar = open();
+    const mode_t usual = umask(077);
+    for (const mode_t mode : {0664u, 0600u}) {
+        std::ofstream(path) << "{}";
+        chmod(path.c_str(), mode);
+        [[maybe_unused]] const bool isRoot = chown(path.c_str(), 12, 34) == 0;
+        struct stat before = {}, after = {};
+        stat(path.c_str(), &before);
+        EXPECT_TRUE(sidecar.save());
+        stat(path.c_str(), &after);
+        EXPECT_EQ(after.st_mode & 0777, mode);
+        EXPECT_EQ(after.st_uid, before.st_uid);
+        EXPECT_EQ(after.st_gid, before.st_gid);
+    }
+    umask(usual);
+}
+
 class SharedSidecarFile : public SidecarFile {
 protected:
     ~SharedSidecarFile() override { hasLocks = true; }
