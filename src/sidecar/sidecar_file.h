@@ -41,6 +41,7 @@ public:
     // The delegate may be null.
     ZelkSidecarFile(std::string_view clipPath, const ZelkSidecarClip& clip, ZelkSidecarErrorDelegate* errorDelegate);
 
+    void reportTo(ZelkSidecarErrorDelegate& delegate) { errorDelegate = &delegate; }
     ZelkSidecarReadStatus status() const { return readStatus; }
 
     // Reads the file, unless that has been tried. Call it before you read or set any value.

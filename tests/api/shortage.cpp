@@ -1,4 +1,4 @@
-// Replaces operator new, pthread_create and pread, and through the linker's --wrap also alignedAlloc and alignedFree.
+// Replaces operator new, pthread_create, pread and fsync, and through the linker's --wrap also alignedAlloc and alignedFree.
 
 #include "shortage.h"
 
@@ -15,6 +15,7 @@ namespace zelk::test {
 
 constinit Supply memorySupply, threadSupply, readSupply;
 constinit std::atomic<int> alignedBlocks = 0;
+std::function<void()> onSync;
 
 void Supply::refuse(uint64_t after, uint64_t count)
 {
@@ -80,6 +81,12 @@ ssize_t pread(int file, void* buffer, size_t size, off_t offset)
     if (readSupply.grants()) return syscall(SYS_pread64, file, buffer, size, offset);
     errno = EIO;
     return -1;
+}
+
+int fsync(int file)
+{
+    if (onSync) onSync();
+    return int(syscall(SYS_fsync, file));
 }
 
 void* __real__ZN4zelk12alignedAllocEmm(uint64_t size, uint64_t alignment);

@@ -1,9 +1,10 @@
-// Lets memory and threads run out, or a disk fail, when a test says so. This works on the whole test program.
+// Lets memory and threads run out, or a disk fail or hang, when a test says so. This works on the whole test program.
 
 #pragma once
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 
 namespace zelk::test {
 
@@ -21,6 +22,9 @@ private:
 extern Supply memorySupply; // for operator new and alignedAlloc, but never refuses the fake back-end
 extern Supply threadSupply;
 extern Supply readSupply; // for pread
+
+// Runs before each fsync.
+extern std::function<void()> onSync;
 
 // Blocks from alignedAlloc that have not been freed.
 extern std::atomic<int> alignedBlocks;

@@ -19,6 +19,7 @@
 #include <cstring>
 #include <limits>
 #include <stdexcept>
+#include <utility>
 
 namespace zelk {
 namespace {
@@ -60,13 +61,19 @@ uint64_t frameBufferSize(uint64_t sampleSize)
     return inWholePages(sampleSize + roomAfterFrame) + systemPageSize();
 }
 
-ZelkClip::Session::~Session()
+void SidecarReports::reportWarning(std::string_view path, uint64_t line, std::string_view message)
 {
-    const std::vector<SidecarReport> reports = std::move(clip.reports);
-    clip.reports.clear();
-    const Ref<ZelkPost3DLut> replacedLut = std::move(clip.replacedLut);
-    lock.unlock();
-    for (const SidecarReport& report : reports) {
+    list.push_back({&IZelkCallback::SidecarParseWarning, std::string(path), line, std::string(message)});
+}
+
+void SidecarReports::reportError(std::string_view path, uint64_t line, std::string_view message)
+{
+    list.push_back({&IZelkCallback::SidecarParseError, std::string(path), line, std::string(message)});
+}
+
+void SidecarReports::passOn(ZelkClip& clip) const
+{
+    for (const SidecarReport& report : list) {
         guarded([&] {
             clip.codec().reportSidecar(clip, report);
             return S_OK;
@@ -74,11 +81,19 @@ ZelkClip::Session::~Session()
     }
 }
 
+ZelkClip::Session::~Session()
+{
+    const SidecarReports reports = std::exchange(clip.reports, {});
+    const Ref<ZelkPost3DLut> replacedLut = std::move(clip.replacedLut);
+    lock.unlock();
+    reports.passOn(clip);
+}
+
 ZelkClip::ZelkClip(ZelkCodec& codec, std::string path, IZelkAnamorphicOverride* anamorphic, ZelkClip* source)
     : owner(&codec)
 {
     const auto overridden = overriddenAnamorphicMode(anamorphic);
-    reader.open(path, this, codec.configuration().perFrameTimelineFlag());
+    reader.open(path, &reports, codec.configuration().perFrameTimelineFlag());
     if (!isSupportedCameraModel(info().calibration.table->modelId)) {
         throw std::runtime_error("Invalid camera.");
     }
@@ -137,16 +152,6 @@ MotionStreamInfo ZelkClip::motionStreamInfo(std::optional<ZelkMotionDataKind> ki
         throw std::runtime_error("Mismatched gyroscope and accelerometer sample counts");
     }
     return gyroscope;
-}
-
-void ZelkClip::reportWarning(std::string_view path, uint64_t line, std::string_view message)
-{
-    reports.push_back({&IZelkCallback::SidecarParseWarning, std::string(path), line, std::string(message)});
-}
-
-void ZelkClip::reportError(std::string_view path, uint64_t line, std::string_view message)
-{
-    reports.push_back({&IZelkCallback::SidecarParseError, std::string(path), line, std::string(message)});
 }
 
 // Size, rate and time
@@ -337,9 +342,19 @@ HRESULT ZelkClip::GetSidecarFileAttached(bool* attached)
     });
 }
 
+// Saves a copy, so that the clip can be used while the disk is writing. Calls take turns from before they copy, so that
+// the values of the last one remain.
 HRESULT ZelkClip::SaveSidecarFile()
 {
-    return withReader([&] { return reader.sidecarAsItIs().save() ? S_OK : E_FAIL; });
+    SidecarReports saveReports;
+    const HRESULT result = guarded([&] {
+        const std::lock_guard turn(saving);
+        ZelkSidecarFile copy = Session(*this)->sidecarAsItIs();
+        copy.reportTo(saveReports);
+        return copy.save() ? S_OK : E_FAIL;
+    });
+    saveReports.passOn(*this);
+    return result;
 }
 
 HRESULT ZelkClip::ReloadSidecarFile()

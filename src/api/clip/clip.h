@@ -15,6 +15,7 @@
 
 namespace zelk {
 
+class ZelkClip;
 class ZelkCodec;
 
 constexpr uint64_t roomAfterFrame = 15; // decoders may load so many bytes beyond a frame's end
@@ -31,9 +32,19 @@ struct SidecarReport {
     std::string message;
 };
 
+// Collects reports while a lock is held. The caller hears of them afterwards, since the callback may use the clip.
+class SidecarReports final : public ZelkSidecarErrorDelegate {
+public:
+    void reportWarning(std::string_view path, uint64_t line, std::string_view message) override;
+    void reportError(std::string_view path, uint64_t line, std::string_view message) override;
+    void passOn(ZelkClip& clip) const;
+
+private:
+    std::vector<SidecarReport> list;
+};
+
 class ZelkClip final : public Object<IZelkClip, IZelkClipEx, IZelkClipResolutions, IZelkClipAudio,
-                           IZelkClipProcessingAttributes, IZelkMetadataAccess>,
-                       private ZelkSidecarErrorDelegate {
+                           IZelkClipProcessingAttributes, IZelkMetadataAccess> {
 public:
     // Throws what the reader throws, and std::runtime_error for a camera that isn't supported. The override may be
     // null. A clone starts with a copy of its source's settings, even when the source has not filled them yet.
@@ -115,8 +126,6 @@ public:
 
 private:
     HRESULT queryFurther(REFIID id, void** out) override;
-    void reportWarning(std::string_view path, uint64_t line, std::string_view message) override;
-    void reportError(std::string_view path, uint64_t line, std::string_view message) override;
 
     template <class Operation>
     HRESULT withReader(Operation&& operation)
@@ -138,9 +147,10 @@ private:
     ZelkFrameHeader firstFrameHeader();
 
     const Ref<ZelkCodec> owner;
+    std::mutex saving; // locked before the other one
     std::mutex mutex; // guards what follows, except info()
     ZelkMovieReader reader;
-    std::vector<SidecarReport> reports;
+    SidecarReports reports;
     std::vector<Resolution> resolutions; // made once
     ClipProcessingBlock block;
     bool blockIsValid = false;

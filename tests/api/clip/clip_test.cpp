@@ -5,11 +5,15 @@
 #include "clip_maker.h"
 #include "colour/calibration_data.h"
 #include "joining_thread.h"
+#include "shortage.h"
 #include "test_caller.h"
 #include "values.h"
 
 #include <algorithm>
 #include <array>
+#include <atomic>
+#include <chrono>
+#include <future>
 #include <string>
 #include <thread>
 #include <vector>
@@ -351,6 +355,34 @@ TEST_F(ClipTest, KeepsChangesInItsSidecar)
     EXPECT_EQ(contrast(), "f32 1.5");
 }
 
+TEST_F(ClipTest, CanBeUsedWhileTheDiskTakesItsSettings)
+{
+    const auto clip = makeClip();
+    const auto inBackground = [](auto operation) { return std::async(std::launch::async, operation); };
+    const auto setScene = [&](const char* scene) {
+        const auto set = inBackground([&clip, scene] { EXPECT_EQ(setMetadata(*clip, "scene", Value(scene)), "0"); });
+        EXPECT_EQ(set.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    };
+    const auto save = [&] { return clip->SaveSidecarFile(); };
+    std::promise<void> hangs, goesOn;
+    std::atomic<int> syncs = 0;
+    onSync = [&] {
+        if (syncs++ != 0) return;
+        hangs.set_value();
+        goesOn.get_future().wait_for(std::chrono::seconds(40));
+    };
+    setScene("1");
+    auto first = inBackground(save);
+    hangs.get_future().wait();
+    setScene("2");
+    auto second = inBackground(save);
+    goesOn.set_value();
+    EXPECT_EQ(first.get(), S_OK);
+    EXPECT_EQ(second.get(), S_OK);
+    EXPECT_EQ(metadata(*openClip(*codec, clipPath), "scene"), "2");
+    onSync = nullptr;
+}
+
 TEST_F(ClipTest, StaysWithItsFileWhenTheWorkingDirectoryChanges)
 {
     namespace fs = std::filesystem;
@@ -404,6 +436,16 @@ TEST_F(ClipTest, TellsOfItsSidecarWithNoLockHeld)
         reports.clear();
         EXPECT_EQ(clip->ReloadSidecarFile(), S_OK);
         EXPECT_EQ(reports, expected);
+
+        const std::filesystem::path obstacle = sidecarPath + ".new";
+        std::filesystem::create_directories(obstacle / "x");
+        callback->onSidecarError = [&](IZelkClip* clip, CFStringRef file, uint64_t, CFStringRef) {
+            EXPECT_EQ(cfStringToString(file), obstacle);
+            std::filesystem::remove_all(obstacle);
+            EXPECT_EQ(clip->SaveSidecarFile(), S_OK);
+        };
+        EXPECT_EQ(clip->SaveSidecarFile(), E_FAIL);
+        EXPECT_FALSE(std::filesystem::exists(obstacle));
     }
 }
 
