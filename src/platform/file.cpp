@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <system_error>
+#include <tuple>
 #include <unistd.h>
 
 namespace zelk {
@@ -47,8 +48,8 @@ void createNewFile(File& file, const char* path, const char* replaced)
     if (file.descriptor == -1) fail(errno);
     if (!hasOld) return;
     // Only root may give a file away, but users can choose among their own groups.
-    [[maybe_unused]] const bool keepsGroup = fchown(file.descriptor, old.st_uid, old.st_gid) == 0 ||
-                                             fchown(file.descriptor, uid_t(-1), old.st_gid) == 0;
+    if (fchown(file.descriptor, old.st_uid, old.st_gid) != 0)
+        std::ignore = fchown(file.descriptor, uid_t(-1), old.st_gid);
     fchmod(file.descriptor, old.st_mode & 0777); // the umask may have taken some away
 }
 

@@ -1,4 +1,5 @@
-// Replaces operator new, pthread_create, pread and fsync, and through the linker's --wrap also alignedAlloc and alignedFree.
+// Replaces operator new, pthread_create, pread and fsync, and through the linker's --wrap also alignedAlloc and
+// alignedFree.
 
 #include "shortage.h"
 

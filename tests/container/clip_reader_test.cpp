@@ -433,7 +433,8 @@ TEST_F(ClipReader, OpensTheFileThatARelativePathLeadsTo)
         if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0) return;
         if (mount(disk.c_str(), here.c_str(), nullptr, MS_BIND, nullptr) != 0) return;
         frames = openReader("clip.zelk")->info().frameCount;
-    }).join();
+    })
+        .join();
     if (frames == 0) END_WITHOUT("mounting");
     EXPECT_EQ(frames, 8u);
 }

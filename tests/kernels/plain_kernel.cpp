@@ -413,6 +413,7 @@ std::vector<uint8_t> convert(const Options& options, const OutputKernelParams& p
     const OutputRect& rect, const Lut3D& lut)
 {
     constexpr size_t pixelSizes[]{4, 4, 6, 8, 8, 6, 12, 12, 16};
+    static_assert(std::size(pixelSizes) == outputFormats.size());
     const size_t rows = outputRowCount(params, rect), planeSize = rows * rect.width;
     std::vector<uint8_t> picture(planeSize * pixelSizes[options.format]);
     for (size_t row = 0; row < rows; ++row)

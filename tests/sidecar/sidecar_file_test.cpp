@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <chrono>
 #include <cmath>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -402,6 +403,25 @@ TEST_F(SharedSidecarFile, IsAlwaysWholeWhileOtherThreadsSaveItWithOrWithoutLocks
         for (auto& saver : savers) saver = std::async(std::launch::async, [&] { return saveOften(); });
         for (auto& saver : savers) EXPECT_TRUE(saver.get()) << locks;
     }
+}
+
+TEST_F(SharedSidecarFile, IsSavedAgainWhileAProcessLivesThatWasForkedMeanwhile)
+{
+    const ZelkSidecarFile sidecar = open();
+    pid_t child = -1;
+    onSync = [&] {
+        if (child == -1 && (child = fork()) == 0) {
+            alarm(60);
+            for (;;) pause();
+        }
+    };
+    EXPECT_TRUE(sidecar.save());
+    auto second = std::async(std::launch::async, [&] { return sidecar.save(); });
+    EXPECT_EQ(second.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+    kill(child, SIGKILL);
+    EXPECT_EQ(waitpid(child, nullptr, 0), child);
+    EXPECT_TRUE(second.get());
+    onSync = nullptr;
 }
 
 TEST_F(SharedSidecarFile, IsSavedWhileTheDiskOfAnotherHangs)

@@ -148,7 +148,7 @@ private:
 
     const Ref<ZelkCodec> owner;
     std::mutex saving; // locked before the other one
-    std::mutex mutex; // guards what follows, except info()
+    std::mutex mutex;  // guards what follows, except info()
     ZelkMovieReader reader;
     SidecarReports reports;
     std::vector<Resolution> resolutions; // made once

@@ -1,6 +1,7 @@
 // Shows processed images as textures and reads them back, in an OpenGL context without a screen.
 
 #include "api/devices/opengl_interop.h"
+#include "kernels/params.h"
 #include "needed.h"
 #include "platform/dynamic_library.h"
 #include "test_caller.h"
@@ -146,6 +147,7 @@ TEST_F(OpenGLTest, EveryFormatArrivesWithTheRightPixels)
         {ZelkResourceFormatPlanarFloat, makePixels<float>("rgb", true)},
         {ZelkResourceFormatBgraFloat, makePixels<float>("bgra", false)},
     };
+    static_assert(std::size(images) == outputFormats.size());
     // These are the caller's own settings and an earlier error. They must not affect the textures, and the settings
     // must stay as they are.
     GLuint buffer = 0;

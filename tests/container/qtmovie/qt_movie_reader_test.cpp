@@ -109,6 +109,11 @@ TEST_F(QTMovieReaderTest, SamplesOfEachTrackComeInRuns)
     EXPECT_THROW(reader->readSampleData(0, 3, 4, exact.first(exact.size() - 1)), std::invalid_argument);
     EXPECT_THROW(reader->readSampleData(0, 3, 4, exact.first(0)), std::invalid_argument);
     EXPECT_THROW(reader->readSampleData(9, 1, 1), std::out_of_range);
+
+    // The tables are in the cache, but the file was cut behind the first of these samples.
+    std::filesystem::resize_file(path, heard.fileOffset + sound.bytesPerFrame());
+    EXPECT_EQ(reader->lookupSamples(1, 5000, 1, buffer).count, 1u);
+    EXPECT_THROW(reader->lookupSamples(1, 5000, 2, buffer), std::invalid_argument);
 }
 
 TEST_F(QTMovieReaderTest, TellsSoundLayoutsApart)

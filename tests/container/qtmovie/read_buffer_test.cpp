@@ -5,6 +5,7 @@
 
 #include <gtest/gtest.h>
 #include <stdexcept>
+#include <system_error>
 
 namespace CVNQTMovie {
 namespace {
@@ -52,6 +53,17 @@ TEST_F(ReadBufferTest, CacheForgetsTheBlockThatWasUnusedLongest)
     EXPECT_EQ(valueIn(0), 1);
     EXPECT_EQ(valueIn(2), 1);
     EXPECT_EQ(valueIn(1), 2);
+}
+
+TEST_F(ReadBufferTest, CacheKeepsNothingOfAReadThatFailed)
+{
+    write(3 * 4096, 1);
+    file.open(path.c_str());
+    cache.setUp(&file, 1);
+    uint8_t value = 0;
+    EXPECT_EQ(cache.read(0, &value, 1), 1u);
+    file.close();
+    for (int i = 0; i < 2; ++i) EXPECT_THROW(cache.read(2 * 4096, &value, 1), std::system_error);
 }
 
 TEST_F(ReadBufferTest, CacheRefusesMisuse)
