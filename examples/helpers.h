@@ -152,7 +152,8 @@ public:
     {
         if (std::ifstream(path).peek() == EOF) throw std::runtime_error(path + " can't be read, or is empty");
         Owned<IZelkClip> clip;
-        check(codec->OpenClip(Text(path), into(clip)), path + " can be read, but not as a clip: OpenClip");
+        check(codec->OpenClip(Text(path), into(clip)),
+            path + " is no intact clip, or memory or threads ran out: OpenClip");
         return clip;
     }
 

@@ -92,7 +92,8 @@ constexpr uint32_t code(const char (&text)[5])
 } // namespace zelk
 
 // Where frames are developed. Every pipeline but the first needs a library of its own, which is looked for beside this
-// one and in the folders "CorvantineRawAPI.framework/Libraries" and "CorvantineRawAPI" there.
+// one and in the folders "CorvantineRawAPI.framework/Libraries" and "CorvantineRawAPI" there. Its file has exactly the
+// name given here, without "lib" or ".so".
 enum ZelkPipeline : uint32_t {
     ZelkPipelineCpu = zelk::code("cpub"),       // on the processor
     ZelkPipelineMetal = zelk::code("metl"),     // the library DecoderMetal
@@ -559,7 +560,8 @@ struct IZelkClip : IUnknown {
     // E_FAIL: the file can't be written, and the old one is as it was. Saving also fails while the old file has not
     // been read: on a clone whose metadata and settings were neither read nor set, and after a "READ FAILURE" or an
     // "ALLOCATION FAILURE" until ReloadSidecarFile can read it.
-    // Saves into one folder take turns: this call waits for an advisory lock (flock) on it, if it can be locked.
+    // Saves into one folder take turns: this call waits for an advisory lock (flock) on it, if it can be locked. Other
+    // threads can use the clip meanwhile.
     virtual HRESULT SaveSidecarFile() = 0;
     // Reads the file again and discards changes that were not saved. S_OK even if the file can't be read;
     // SidecarParseError tells.
@@ -571,8 +573,9 @@ struct IZelkClip : IUnknown {
     // path yet; a relative path counts from the working directory at this call. The export also fails if there is a
     // file with this name and a 2 behind it ("new.zelk2"): that would become the new clip's second card. An old
     // ".sidecar" beside the path is left as it is and overrides the exported settings when the new clip is opened.
-    // The given settings are copied at this call; pass null for those of the clip and its frames. E_INVALIDARG: no
-    // path, no such range, or no callback is set.
+    // The given settings are copied at this call. Pass null for those of the clip and its frames. Don't change these
+    // until the export has ended, or colours may jump in the new clip: the clip's are read when the export begins, and
+    // those of each frame when it is copied. E_INVALIDARG: no path, no such range, or no callback is set.
     virtual HRESULT CreateTrimJob(CFStringRef path, uint64_t firstFrame, uint64_t frameCount,
         IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*, IZelkJob** job) = 0;
     // A new object with the ratio in force.
@@ -625,7 +628,7 @@ protected:
     ~IZelkClipResolutions() = default;
 };
 
-// The clip's sound. Without sound all numbers are 0.
+// The clip's sound. If it begins later than the picture, silence comes first. Without sound all numbers are 0.
 struct IZelkClipAudio : IUnknown {
     static constexpr REFIID id = zelk::iid("76D4ACED-E0D6-45BB-B547-56B7435B2A1D");
     // Always "pcml", which means little-endian signed integers. Unsigned and float samples are not converted, though,
@@ -696,8 +699,10 @@ protected:
     ~IZelkClipScaleInfo() = default;
 };
 
-// Shows pictures as OpenGL textures. The caller's OpenGL context must be current in every call, the last Release
-// included. QueryInterface with 2B0D350D-8C17-431F-88AD-1E7945DF2F9F gives the helper's device.
+// Shows pictures as OpenGL textures, which have 8 bits a channel. A helper serves one OpenGL context, which must be
+// current in every call, the last Release included; in another one, the helper would overwrite and delete the caller's
+// own textures. If the context is gone, release the helper while none is current. QueryInterface with
+// 2B0D350D-8C17-431F-88AD-1E7945DF2F9F gives the helper's device.
 struct IZelkOpenGLInteropHelper : IUnknown { // no identifier
     // The format to develop pictures in: if they also have one size, they take turns in the same two textures. In any
     // other format each picture needs new textures.
@@ -807,11 +812,13 @@ struct IZelkCallback : IUnknown {
     virtual void ProcessComplete(IZelkJob* job, HRESULT result, IZelkProcessedImage* image) = 0;
     // How far an export is, from 0 to 1.
     virtual void TrimProgress(IZelkJob* job, float progress) = 0;
-    // An export has ended. S_OK: the new clip is complete on the disk. Otherwise there is no new clip.
+    // An export has ended. S_OK: the new clip is complete on the disk. E_FAIL: there is no new clip, mostly because the
+    // disk is full or a frame is damaged at its beginning.
     virtual void TrimComplete(IZelkJob* job, HRESULT result) = 0;
     // A value in the sidecar file was ignored. Line 0 means that the message is about no line in particular.
     virtual void SidecarParseWarning(IZelkClip* clip, CFStringRef path, uint64_t line, CFStringRef message) = 0;
-    // The whole sidecar file was refused, or a new one can't be written.
+    // The whole sidecar file was refused, or a new one can't be created. If it can't be written, only SaveSidecarFile
+    // tells.
     virtual void SidecarParseError(IZelkClip* clip, CFStringRef path, uint64_t line, CFStringRef message) = 0;
     // A preparation has ended. `userData` is the pointer that was given to PreparePipeline.
     virtual void PreparePipelineComplete(void* userData, HRESULT result) = 0;
@@ -886,7 +893,7 @@ protected:
 // Further settings of the codec, to be made before the pipeline is set up (see IZelkConfiguration).
 struct IZelkConfigurationAdvanced : IUnknown {
     static constexpr REFIID id = zelk::iid("ACE9078F-ABA0-4B26-A954-EDA108DADA5A");
-    // The manager that provides the codec's buffers.
+    // The caller's manager or the library's own. One that was set too late is given, too, but isn't in use.
     virtual HRESULT GetResourceManager(IZelkResourceManager**) = 0;
     // Installs the caller's manager; null brings back the library's own.
     virtual HRESULT SetResourceManager(IZelkResourceManager*) = 0;
@@ -942,7 +949,8 @@ struct IZelkManualDecoderCpu : IUnknown {
     // that the frame was read into (see CreateReadJobIntoBuffer). E_INVALIDARG: a buffer is missing or misaligned, or
     // no callback is set.
     virtual HRESULT CreateDecodeJob(void* state, void* bitstream, void* decoded, IZelkJob** job) = 0;
-    // Creates the job that develops the decoded planes and ends with IZelkCallback::ProcessComplete. `lut` holds the
+    // Creates the job that develops the decoded planes and ends with IZelkCallback::ProcessComplete. Submit it after
+    // DecodeComplete: it doesn't wait for the planes, and the picture would be wrong despite S_OK. `lut` holds the
     // entries that IZelkPost3DLut::GetResourceCpu gives; it must be null if no 3D LUT is in force, and only then.
     // E_INVALIDARG: as for CreateDecodeJob.
     virtual HRESULT CreateProcessJob(void* state, void* decoded, void* processed, void* lut, IZelkJob** job) = 0;

@@ -2,7 +2,8 @@
 // several cameras share is named after the first of them.
 //
 // The numbers describe a generic sensor. They come from formulas, not from a real camera. To use a camera's own data,
-// replace its blocks; the code needs no change.
+// give it blocks of its own, since most models share theirs; the code needs no change. The pictures in tests/data fit
+// the generic data of the cameras 05, 07, 10 and 11.
 
 #include "colour/calibration_data.h"
 

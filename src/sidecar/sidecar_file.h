@@ -15,8 +15,8 @@ namespace zelk {
 
 enum class ZelkSidecarReadStatus : uint8_t { NotRead, NoFile, ReadFailure, ParseFailure, Success };
 
-// Gets a warning when a value is skipped, and an error when the whole file is refused or can't be written. Line 0 means
-// no line.
+// Gets a warning when a value is skipped, and an error when the whole file is refused or a new one can't be created.
+// Line 0 means no line.
 class ZelkSidecarErrorDelegate {
 public:
     virtual void reportWarning(std::string_view path, uint64_t line, std::string_view message) = 0;

@@ -153,7 +153,7 @@ TEST_F(Examples, WrongArgumentsGetOneLineAndMakeNoFile)
         {"clip_info", "Usage"},
         {"clip_info missing.zelk", "missing.zelk can't be read"},
         {"clip_info .", ". can't be read"},
-        {"clip_info " ZELK_TEST_DATA "/variant1-full.ppm", "variant1-full.ppm can be read, but not as a clip"},
+        {"clip_info " ZELK_TEST_DATA "/variant1-full.ppm", "variant1-full.ppm is no intact clip, or memory or threads ran out"},
         {"clip_to_png", "Usage"},
         {"clip_to_png clip.zelk 0 full 1 1", "Usage"},
         {"clip_to_png clip.zelk 0 abcd", "No such scale: abcd"},
