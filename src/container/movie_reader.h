@@ -77,9 +77,9 @@ struct FrameDropped : std::out_of_range {
 // Returns whether a file stands where the reader looks for the second card of this clip.
 bool hasSecondCard(const std::string& clipPath);
 
-// After open() has succeeded, any thread may call the const functions at any time, and one at a time the others. They
-// throw std::invalid_argument when the file is damaged, FrameDropped for a dropped frame, and std::system_error when
-// the file system fails.
+// Only one thread at a time may use it, and only after open() has succeeded. Others may call const functions meanwhile.
+// It throws std::invalid_argument when the file is damaged, FrameDropped for a dropped frame, and std::system_error
+// when the file system fails.
 class ZelkMovieReader {
 public:
     // The delegate may be null. Without perFrameTimeline, a value that is set for one frame applies to all frames.

@@ -21,7 +21,7 @@ namespace {
 constexpr uint64_t hugePageSize = 2 << 20;
 
 // Blocks of at least this size come from the system itself and go back to it, since the C library may keep the memory
-// of freed blocks. Smaller ones are reused faster than a new codec gets new pages for them.
+// of freed blocks. It may do so with smaller ones, as that helps hosts which make a codec for each thumbnail.
 constexpr uint64_t leastMapped = hugePageSize / 4 * 3;
 
 struct MappedBlocks {
