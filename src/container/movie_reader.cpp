@@ -5,6 +5,7 @@
 #include "container/qtmovie/time_scale.h"
 #include "decode/frame_header.h"
 #include "metadata/timecode.h"
+#include "platform/file.h"
 #include "platform/memory.h"
 #include "platform/numbers.h"
 
@@ -48,7 +49,7 @@ std::string lastingPath(const std::string& path)
 {
     std::error_code unreachable;
     const std::filesystem::path absolute = std::filesystem::absolute(path, unreachable);
-    return std::filesystem::equivalent(absolute, path, unreachable) ? absolute.string() : path;
+    return isSameFile(absolute.c_str(), path.c_str()) ? absolute.string() : path;
 }
 
 } // namespace

@@ -22,7 +22,18 @@ constexpr uint64_t largestBlock = 4096;
     throw std::system_error(code, std::system_category());
 }
 
+bool isSameFile(const struct stat& file, const struct stat& other)
+{
+    return file.st_dev == other.st_dev && file.st_ino == other.st_ino;
+}
+
 } // namespace
+
+bool isSameFile(const char* path, const char* other)
+{
+    struct stat statuses[2];
+    return stat(path, &statuses[0]) == 0 && stat(other, &statuses[1]) == 0 && isSameFile(statuses[0], statuses[1]);
+}
 
 uint64_t preferredBlockSize(uint64_t fileSystemBlock, uint64_t fragment)
 {
@@ -64,9 +75,7 @@ void File::closeAndRemove(const char* path)
 {
     // While the file is open, no other file can get its number.
     struct stat own, named;
-    if (fstat(descriptor, &own) == 0 && lstat(path, &named) == 0 && own.st_dev == named.st_dev &&
-        own.st_ino == named.st_ino)
-        unlink(path);
+    if (fstat(descriptor, &own) == 0 && lstat(path, &named) == 0 && isSameFile(own, named)) unlink(path);
     close();
 }
 

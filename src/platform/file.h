@@ -41,6 +41,9 @@ private:
     uint64_t cachedBlockSize = 0;
 };
 
+// Returns whether both paths lead to one file.
+bool isSameFile(const char* path, const char* other);
+
 // Returns the block size that we use for a file system with these sizes.
 uint64_t preferredBlockSize(uint64_t fileSystemBlock, uint64_t fragment);
 
