@@ -428,13 +428,13 @@ TEST_F(ClipReader, OpensTheFileThatARelativePathLeadsTo)
     writeClip(path, {});
     writeClip(disk + "/clip.zelk", {.frames = 3});
     uint64_t frames = 0;
-    std::thread([&] { // only this thread sees the mount
+    std::thread mounting([&] { // only this thread sees the mount
         if (unshare(CLONE_NEWNS) != 0 || chdir(here.c_str()) != 0) return;
         if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0) return;
         if (mount(disk.c_str(), here.c_str(), nullptr, MS_BIND, nullptr) != 0) return;
         frames = openReader("clip.zelk")->info().frameCount;
-    })
-        .join();
+    });
+    mounting.join();
     if (frames == 0) END_WITHOUT("mounting");
     EXPECT_EQ(frames, 8u);
 }

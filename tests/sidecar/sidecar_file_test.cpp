@@ -21,6 +21,7 @@
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
+#include <tuple>
 #include <unistd.h>
 #include <vector>
 
@@ -352,7 +353,7 @@ TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceItIsSaved)
     for (const mode_t mode : {0664u, 0600u}) {
         std::ofstream(path) << "{}";
         chmod(path.c_str(), mode);
-        [[maybe_unused]] const bool isRoot = chown(path.c_str(), 12, 34) == 0;
+        std::ignore = chown(path.c_str(), 12, 34); // only root can
         struct stat before = {}, after = {};
         stat(path.c_str(), &before);
         EXPECT_TRUE(sidecar.save());
