@@ -2,6 +2,9 @@
 
 #include "platform/process_wide.h"
 
+#include <algorithm>
+#include <array>
+#include <bit>
 #include <cstdlib>
 #include <limits>
 #include <mutex>
@@ -9,6 +12,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 #include <unordered_map>
+#include <utility>
 
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/asan_interface.h>
@@ -17,74 +21,114 @@
 namespace zelk {
 namespace {
 
-// The system hands out small pages more slowly than a frame is decoded into them.
 constexpr uint64_t hugePageSize = 2 << 20;
 
 // Blocks of at least this size come from the system itself and go back to it, since the C library may keep the memory
-// of freed blocks. It may do so with smaller ones, as that helps hosts which make a codec for each thumbnail.
-constexpr uint64_t leastMapped = hugePageSize / 4 * 3;
+// of freed blocks.
+constexpr uint64_t leastMapped = 1 << 20;
 
-struct MappedBlocks {
-    std::mutex mutex;
-    std::unordered_map<void*, uint64_t> sizes;
+// The system hands out small pages more slowly than a frame is decoded into them, and the C library may ask for new
+// ones for each block of this size. So when blocks without a huge page are freed, the last few are kept for the next
+// frame, which may be that of another codec.
+constexpr uint64_t leastKept = 128 << 10;
+constexpr size_t mostKept = 4;
+
+struct Block {
+    void* start = nullptr;
+    uint64_t size = 0;
 };
-ProcessWide<MappedBlocks> mappedBlocks;
 
-// Ends the block with a whole huge page where that takes at most a third more.
-uint64_t mappedSize(uint64_t size)
+// Returns null when memory runs out.
+void* mapHugePages(uint64_t size)
 {
-    const uint64_t rounded = roundUp(size, hugePageSize);
-    return rounded - size <= size / 3 ? rounded : inWholePages(size);
-}
-
-// Maps a block that begins on a huge page. Returns null when memory runs out.
-void* mapBlock(uint64_t size)
-{
-    if (size > uint64_t(std::numeric_limits<int64_t>::max())) return nullptr; // rounding could wrap
-    const uint64_t taken = mappedSize(size);
-    const uint64_t searched = taken + hugePageSize - systemPageSize();
+    const uint64_t searched = size + hugePageSize - systemPageSize();
     void* const start = mmap(nullptr, searched, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (start == MAP_FAILED) return nullptr;
     const uint64_t before = roundUp(uintptr_t(start), hugePageSize) - uintptr_t(start);
     char* const block = static_cast<char*>(start) + before;
     if (before != 0) munmap(start, before);
-    if (taken + before != searched) munmap(block + taken, searched - taken - before);
-    madvise(block, taken, MADV_HUGEPAGE);
-    try {
-        const std::lock_guard lock(mappedBlocks->mutex);
-        mappedBlocks->sizes.emplace(block, taken);
-    } catch (const std::bad_alloc&) {
-        munmap(block, taken);
-        return nullptr;
-    }
-    limitAccess(block, size, taken);
+    if (before + size != searched) munmap(block + size, searched - size - before);
+    madvise(block, size, MADV_HUGEPAGE);
     return block;
 }
 
-// Returns the size of a mapped block, which others may get from now on, or 0 for any other block.
-uint64_t takeMappedSize(void* block)
+// Returns a block without a start when memory runs out.
+Block makeBlock(uint64_t size)
 {
-    if (uintptr_t(block) % hugePageSize != 0) return 0;
-    const std::lock_guard lock(mappedBlocks->mutex);
-    const auto entry = mappedBlocks->sizes.extract(block);
-    return entry ? entry.mapped() : 0;
+    if (size < leastMapped) {
+        void* start = nullptr;
+        return {posix_memalign(&start, systemPageSize(), size) == 0 ? start : nullptr, size};
+    }
+    if (size > uint64_t(std::numeric_limits<int64_t>::max())) return {}; // rounding could wrap
+    // The block ends with a whole huge page where that takes at most a third more.
+    const uint64_t rounded = roundUp(size, hugePageSize);
+    const uint64_t taken = rounded - size <= size / 3 ? rounded : inWholePages(size);
+    return {mapHugePages(taken), taken};
+}
+
+void endBlock(const Block& block)
+{
+    limitAccess(block.start, block.size, block.size); // the next owner of these addresses may use them all
+    if (block.size < leastMapped)
+        std::free(block.start);
+    else
+        munmap(block.start, block.size);
+}
+
+struct Blocks {
+    ~Blocks() { std::ranges::for_each(kept, endBlock); }
+
+    std::mutex mutex;
+    std::unordered_map<void*, uint64_t> sizes; // of the blocks in use, from leastKept on
+    std::array<Block, mostKept> kept;          // in the order in which they were freed
+};
+ProcessWide<Blocks> blocks;
+
+// Returns a block without a start when none fits.
+Block takeKept(uint64_t size)
+{
+    const std::lock_guard lock(blocks->mutex);
+    const auto found = std::ranges::find_if(
+        blocks->kept, [&](const Block& block) { return block.size >= size && block.size - size <= size / 4; });
+    return found == blocks->kept.end() ? Block{} : std::exchange(*found, {});
 }
 
 } // namespace
 
 void* alignedAlloc(uint64_t size, uint64_t alignment)
 {
-    if (size >= leastMapped) return mapBlock(size);
-    void* pointer = nullptr;
-    return posix_memalign(&pointer, alignment, size) == 0 ? pointer : nullptr;
+    if (!std::has_single_bit(alignment) || alignment > systemPageSize()) return nullptr;
+    if (size < leastKept) {
+        void* pointer = nullptr;
+        return posix_memalign(&pointer, alignment, size) == 0 ? pointer : nullptr;
+    }
+    Block block = takeKept(size);
+    if (!block.start) block = makeBlock(size);
+    if (!block.start) return nullptr;
+    try {
+        const std::lock_guard lock(blocks->mutex);
+        blocks->sizes.emplace(block.start, block.size);
+    } catch (const std::bad_alloc&) {
+        endBlock(block);
+        return nullptr;
+    }
+    limitAccess(block.start, size, block.size);
+    return block.start;
 }
 
 void alignedFree(void* pointer)
 {
-    const uint64_t size = takeMappedSize(pointer);
-    if (size == 0) return std::free(pointer);
-    limitAccess(pointer, size, size); // the next owner of these addresses may use them all
-    munmap(pointer, size);
+    Block block{pointer};
+    {
+        const std::lock_guard lock(blocks->mutex);
+        if (const auto entry = blocks->sizes.extract(pointer)) block.size = entry.mapped();
+        if (block.size != 0 && block.size < hugePageSize) {
+            limitAccess(block.start, 0, block.size);
+            std::ranges::rotate(blocks->kept, blocks->kept.begin() + 1);
+            std::swap(block, blocks->kept.back()); // ends the oldest one below
+        }
+    }
+    endBlock(block);
 }
 
 void limitAccess([[maybe_unused]] void* block, [[maybe_unused]] uint64_t size, [[maybe_unused]] uint64_t taken)

@@ -8,8 +8,8 @@
 
 namespace zelk {
 
-// The alignment must be a power of two, a multiple of a pointer's size and at most 2 MB. Returns null when memory runs
-// out.
+// The alignment must be a power of two, at least a pointer's size and at most a page. Returns null when it isn't, and
+// when memory runs out.
 void* alignedAlloc(uint64_t size, uint64_t alignment);
 void alignedFree(void* pointer);
 

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <vector>
 
 #ifdef __SANITIZE_ADDRESS__
@@ -44,6 +45,26 @@ TEST(Memory, LargeBlocksTakeFewAddressesAndGiveThemBack)
     alignedFree(last);
 }
 
+TEST(Memory, OtherBlocksNeedNoNewPagesWhenTheyAreUsedAgain)
+{
+    const auto pageFaults = [] {
+        rusage usage{};
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_minflt;
+    };
+    for (const uint64_t size : {300'000, 1'200'000}) {
+        const auto use = [&] {
+            void* const block = alignedAlloc(size, 32);
+            std::memset(block, 1, size);
+            alignedFree(block);
+        };
+        use();
+        const long before = pageFaults();
+        use();
+        EXPECT_LT(pageFaults() - before, long(size / systemPageSize() / 2)) << size;
+    }
+}
+
 #ifdef __SANITIZE_ADDRESS__
 TEST(Memory, TheNextOwnerOfALargeBlocksAddressesMayUseThemAll)
 {
@@ -52,6 +73,17 @@ TEST(Memory, TheNextOwnerOfALargeBlocksAddressesMayUseThemAll)
     ASSERT_TRUE(__asan_address_is_poisoned(block + size));
     alignedFree(block);
     EXPECT_FALSE(__asan_address_is_poisoned(block + size));
+}
+
+TEST(Memory, NobodyMayUseABlockThatIsKept)
+{
+    auto* const block = static_cast<char*>(alignedAlloc(500'000, 32));
+    alignedFree(block);
+    EXPECT_TRUE(__asan_address_is_poisoned(block));
+    ASSERT_EQ(alignedAlloc(450'000, 32), block);
+    EXPECT_FALSE(__asan_address_is_poisoned(block + 449'999));
+    EXPECT_TRUE(__asan_address_is_poisoned(block + 450'000));
+    alignedFree(block);
 }
 #endif
 
