@@ -73,6 +73,7 @@ void SidecarReports::reportError(std::string_view path, uint64_t line, std::stri
 
 void SidecarReports::passOn(ZelkClip& clip) const
 {
+    const Ref keptClip(&clip); // a callback may release the last reference before the next one is called
     for (const SidecarReport& report : list) {
         guarded([&] {
             clip.codec().reportSidecar(clip, report);

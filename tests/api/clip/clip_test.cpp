@@ -449,6 +449,21 @@ TEST_F(ClipTest, TellsOfItsSidecarWithNoLockHeld)
     }
 }
 
+TEST_F(ClipTest, CanBeClosedWhenItReportsOnItsSidecar)
+{
+    auto clip = makeClip();
+    writeText(sidecarPath, R"({"no such key": 1, "nor this one": 2})");
+    uint64_t frames = 0;
+    callback->onSidecarWarning = [&](IZelkClip* reporting, CFStringRef, uint64_t, CFStringRef) {
+        clip = nullptr;
+        uint64_t count = 0;
+        EXPECT_EQ(reporting->GetFrameCount(&count), S_OK);
+        frames += count;
+    };
+    EXPECT_EQ(clip.get()->ReloadSidecarFile(), S_OK);
+    EXPECT_EQ(frames, 16u);
+}
+
 TEST_F(ClipTest, ReadsSoundAcrossItsChunks)
 {
     const SoundTrack track{.rate = 44100, .bits = 16, .format = "twos", .littleEndian = false};
