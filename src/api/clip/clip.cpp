@@ -358,9 +358,15 @@ HRESULT ZelkClip::SaveSidecarFile()
     return result;
 }
 
+// Waits for a save that is under way, since it would replace the file with other values than we read. The next save
+// can't copy the old values, because it waits for the session. We mustn't hold up saves any longer: when the session
+// ends, the caller's callback may save.
 HRESULT ZelkClip::ReloadSidecarFile()
 {
-    return withReader([&] {
+    return guarded([&] {
+        std::unique_lock turn(saving);
+        const Session session(*this);
+        turn.unlock();
         reader.sidecarAsItIs().load();
         blockIsValid = false;
         renewSidecarLut();
@@ -486,7 +492,12 @@ HRESULT ZelkClip::GetAnamorphicOverride(IZelkAnamorphicOverride** anamorphic)
 HRESULT ZelkClip::CloneWithAnamorphicOverride(IZelkAnamorphicOverride* anamorphic, IZelkClip** clip)
 {
     if (!anamorphic) return E_INVALIDARG;
-    return giveObject(clip, [&] { return new ZelkClip(*owner, info().path, anamorphic, this); });
+    return giveObject(clip, [&] {
+        {
+            const std::lock_guard turn(saving); // the clone shall read what a save that is under way writes
+        }
+        return new ZelkClip(*owner, info().path, anamorphic, this);
+    });
 }
 
 // Frames

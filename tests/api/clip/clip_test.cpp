@@ -383,6 +383,28 @@ TEST_F(ClipTest, CanBeUsedWhileTheDiskTakesItsSettings)
     onSync = nullptr;
 }
 
+// A host may reload when it sees that the folder changes.
+TEST_F(ClipTest, GetsWhatASaveUnderWayWillWrite)
+{
+    const auto clip = makeClip();
+    EXPECT_EQ(setMetadata(*clip, "scene", Value("1")), "0");
+    EXPECT_EQ(clip->SaveSidecarFile(), S_OK);
+    EXPECT_EQ(setMetadata(*clip, "scene", Value("2")), "0");
+    std::future<void> reload;
+    std::future<std::string> sceneOfClone;
+    onSync = [&] {
+        reload = std::async(std::launch::async, [&] { EXPECT_EQ(clip->ReloadSidecarFile(), S_OK); });
+        sceneOfClone = std::async(std::launch::async, [&] { return metadata(*cloneOf(*factory, *clip), "scene"); });
+        reload.wait_for(std::chrono::milliseconds(200)); // neither should end before the file is written
+        sceneOfClone.wait_for(std::chrono::milliseconds(200));
+    };
+    EXPECT_EQ(clip->SaveSidecarFile(), S_OK);
+    onSync = nullptr;
+    reload.get();
+    EXPECT_EQ(sceneOfClone.get(), "2");
+    EXPECT_EQ(metadata(*clip, "scene"), "2");
+}
+
 TEST_F(ClipTest, StaysWithItsFileWhenTheWorkingDirectoryChanges)
 {
     namespace fs = std::filesystem;
