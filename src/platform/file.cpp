@@ -7,6 +7,7 @@
 #include <limits>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/xattr.h>
 #include <system_error>
 #include <tuple>
 #include <unistd.h>
@@ -25,6 +26,24 @@ constexpr uint64_t largestBlock = 4096;
 bool isSameFile(const struct stat& file, const struct stat& other)
 {
     return file.st_dev == other.st_dev && file.st_ino == other.st_ino;
+}
+
+// Lets the same users read a new file as the one that it will replace. Where that isn't possible, everybody may.
+void copyAccess(int file, const char* replaced, const struct stat& old)
+{
+    // Only root may give a file away, but users can choose among their own groups.
+    if (fchown(file, old.st_uid, old.st_gid) != 0) std::ignore = fchown(file, uid_t(-1), old.st_gid);
+    struct stat own = {};
+    fstat(file, &own);
+    const bool sameOwner = own.st_uid == old.st_uid, sameGroup = own.st_gid == old.st_gid;
+    bool sameReaders = old.st_mode & S_IRGRP ? sameGroup : sameOwner;
+
+    constexpr char listName[] = "system.posix_acl_access"; // the list names further users and groups
+    char list[4096];
+    const ssize_t size = getxattr(replaced, listName, list, sizeof list);
+    fremovexattr(file, listName); // the folder may have given it one
+    if (size > 0) sameReaders = sameOwner && sameGroup && fsetxattr(file, listName, list, size_t(size), 0) == 0;
+    fchmod(file, (old.st_mode & 0777) | (sameReaders ? 0 : 0444)); // the umask may have taken some away
 }
 
 } // namespace
@@ -57,11 +76,7 @@ void createNewFile(File& file, const char* path, const char* replaced)
     const bool hasOld = replaced && stat(replaced, &old) == 0;
     file.descriptor = ::open(path, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, hasOld ? old.st_mode & 0777 : 0664);
     if (file.descriptor == -1) fail(errno);
-    if (!hasOld) return;
-    // Only root may give a file away, but users can choose among their own groups.
-    if (fchown(file.descriptor, old.st_uid, old.st_gid) != 0)
-        std::ignore = fchown(file.descriptor, uid_t(-1), old.st_gid);
-    fchmod(file.descriptor, old.st_mode & 0777); // the umask may have taken some away
+    if (hasOld) copyAccess(file.descriptor, replaced, old);
 }
 
 void File::close()

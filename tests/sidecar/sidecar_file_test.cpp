@@ -15,12 +15,14 @@
 #include <fstream>
 #include <functional>
 #include <future>
+#include <grp.h>
 #include <gtest/gtest.h>
 #include <iterator>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <tuple>
 #include <unistd.h>
 #include <vector>
@@ -363,6 +365,52 @@ TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceItIsSaved)
         EXPECT_EQ(after.st_gid, before.st_gid);
     }
     umask(usual);
+}
+
+// An access list lets one more user read.
+constexpr char accessList[] = "system.posix_acl_access";
+constexpr struct {
+    uint32_t version = 2;
+    struct {
+        uint16_t kind, rights;
+        uint32_t id;
+    } entries[5] = {{0x01, 6, ~0u}, {0x02, 4, 90}, {0x04, 0, ~0u}, {0x10, 4, ~0u}, {0x20, 0, ~0u}};
+} oneMoreReader;
+
+TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceAnotherSavesIt)
+{
+    if (geteuid() != 0) GTEST_SKIP() << "only root can become another user";
+    constexpr uid_t owner = 12, saver = 56;
+    constexpr gid_t shared = 34, other = 78;
+    const struct {
+        uid_t owner;
+        gid_t group;
+        mode_t mode, expected;
+        bool hasList = false;
+    } cases[] = {{owner, other, 0600, 0644}, {owner, other, 0640, 0644}, {owner, shared, 0600, 0644},
+        {owner, shared, 0640, 0640}, {saver, other, 0600, 0600}, {saver, other, 0640, 0644},
+        {owner, shared, 0640, 0644, true}, {saver, shared, 0640, 0640, true}};
+    std::filesystem::permissions(folder / "", std::filesystem::perms::all);
+    for (const auto& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        std::ofstream(path) << "{}";
+        const ZelkSidecarFile sidecar = open();
+        EXPECT_EQ(chown(path.c_str(), row.owner, row.group), 0);
+        EXPECT_EQ(chmod(path.c_str(), row.mode), 0);
+        if (row.hasList && setxattr(path.c_str(), accessList, &oneMoreReader, sizeof oneMoreReader, 0) != 0) continue;
+        EXPECT_EQ(setgroups(1, &shared), 0);
+        EXPECT_EQ(seteuid(saver), 0);
+        EXPECT_TRUE(sidecar.save());
+        EXPECT_EQ(seteuid(0), 0);
+        EXPECT_EQ(setgroups(0, nullptr), 0);
+        struct stat saved = {};
+        stat(path.c_str(), &saved);
+        EXPECT_EQ(saved.st_uid, saver);
+        EXPECT_EQ(saved.st_mode & 0777, row.expected);
+        const bool hasList = getxattr(path.c_str(), accessList, nullptr, 0) > 0;
+        EXPECT_EQ(hasList, row.hasList && row.owner == saver);
+        std::filesystem::remove(path);
+    }
 }
 
 class SharedSidecarFile : public SidecarFile {
