@@ -39,11 +39,17 @@ struct Block {
 };
 
 // Returns null when memory runs out.
+void* map(uint64_t size)
+{
+    void* const start = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    return start == MAP_FAILED ? nullptr : start;
+}
+
 void* mapHugePages(uint64_t size)
 {
     const uint64_t searched = size + hugePageSize - systemPageSize();
-    void* const start = mmap(nullptr, searched, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (start == MAP_FAILED) return nullptr;
+    void* const start = map(searched);
+    if (!start) return nullptr;
     const uint64_t before = roundUp(uintptr_t(start), hugePageSize) - uintptr_t(start);
     char* const block = static_cast<char*>(start) + before;
     if (before != 0) munmap(start, before);
@@ -63,7 +69,9 @@ Block makeBlock(uint64_t size)
     // The block ends with a whole huge page where that takes at most a third more.
     const uint64_t rounded = roundUp(size, hugePageSize);
     const uint64_t taken = rounded - size <= size / 3 ? rounded : inWholePages(size);
-    return {mapHugePages(taken), taken};
+    // Without a huge page it needs no place of its own. The system joins such neighbours, of which a process may have
+    // only 65,530.
+    return {taken < hugePageSize ? map(taken) : mapHugePages(taken), taken};
 }
 
 void endBlock(const Block& block)

@@ -1,9 +1,11 @@
 #include "platform/memory.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
 #include <gtest/gtest.h>
+#include <iterator>
 #include <sys/resource.h>
 #include <vector>
 
@@ -63,6 +65,20 @@ TEST(Memory, OtherBlocksNeedNoNewPagesWhenTheyAreUsedAgain)
         use();
         EXPECT_LT(pageFaults() - before, long(size / systemPageSize() / 2)) << size;
     }
+}
+
+// A process may have only so many address ranges, and the host needs some, too.
+TEST(Memory, BlocksWithoutHugePagesShareAddressRanges)
+{
+    const auto ranges = [] {
+        std::ifstream maps("/proc/self/maps");
+        return std::count(std::istreambuf_iterator<char>(maps), {}, '\n');
+    };
+    std::vector<void*> blocks(100);
+    const auto before = ranges();
+    for (void*& block : blocks) block = alignedAlloc(1'200'000, 32);
+    EXPECT_LT(ranges() - before, 20);
+    for (void* block : blocks) alignedFree(block);
 }
 
 #ifdef __SANITIZE_ADDRESS__
