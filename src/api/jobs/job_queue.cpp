@@ -3,12 +3,16 @@
 #include "api/jobs/job_queue.h"
 
 #include <chrono>
+#include <optional>
 
 namespace zelk {
 namespace {
 
-// When a step finds no memory, the queue tries it again for about a second.
-constexpr int maxPauses = 100;
+using Clock = std::chrono::steady_clock;
+
+// When a step finds no memory, the queue tries it again for a second: after each pause, or sooner when memory may have
+// come free.
+constexpr std::chrono::seconds patience{1};
 constexpr std::chrono::milliseconds pause{10};
 
 } // namespace
@@ -82,14 +86,18 @@ void JobQueue::serveFirstJob(WorkerThread::Lock& lock)
 HRESULT JobQueue::runStep(ZelkQueuedJob& job, WorkerThread::Lock& lock)
 {
     using State = ZelkQueuedJob::State;
-    for (int pauses = 0; job.state != State::Aborted; ++pauses) {
+    std::optional<Clock::time_point> lastTry;
+    while (job.state != State::Aborted) {
         job.state = State::Running;
         memoryFreed = false;
         lock.unlock();
         const HRESULT result = guarded([&] { return job.runStep(); });
         lock.lock();
         if (job.state == State::Running) job.state = State::Idle;
-        if (result != E_OUTOFMEMORY || pauses == maxPauses) return result;
+        if (result != E_OUTOFMEMORY) return result;
+        const Clock::time_point now = Clock::now();
+        if (!lastTry) lastTry = now + patience;
+        if (now >= *lastTry) return result;
         changed.wait_for(lock, pause, [this] { return memoryFreed; });
     }
     return S_OK;

@@ -109,14 +109,13 @@ TEST_F(JobQueueTest, AStepWithoutMemoryIsTriedAgainForAWhile)
     codec->WaitForJobs();
     EXPECT_EQ(tries, 5);
 
-    tries = 0;
+    const auto start = std::chrono::steady_clock::now();
     makeJob([&](TestJob&) {
-        ++tries;
         codec->notifyQueues(); // memory comes free, but another job takes it first
         return E_OUTOFMEMORY;
     })->Submit();
     codec->WaitForJobs();
-    EXPECT_EQ(tries, 101);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
     EXPECT_EQ(results, std::vector<HRESULT>({S_OK, E_OUTOFMEMORY}));
 }
 
