@@ -18,6 +18,7 @@ HRESULT createDecodeJob(
     ZelkCodec& codec, uint32_t jobFlags, void* state, void* bitstream, void* decoded, IZelkJob** job)
 {
     const auto& sizes = *static_cast<const DecodeState*>(state);
+    if (sizes.rawFrameSize <= frameHeaderSize) return E_INVALIDARG; // only the frame's header was read
     JobBufferSet buffers;
     buffers.state = borrowed(state, sizeof(DecodeState));
     buffers.bitstream = borrowed(bitstream, sizes.rawFrameSize);

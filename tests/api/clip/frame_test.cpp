@@ -200,8 +200,9 @@ TEST_F(FrameTest, ABufferForTheHeaderAloneIsNeverReadBeyond)
     DecodeState state;
     ASSERT_EQ(decoder->FillDecodeState(frame.get(), nullptr, nullptr, &state, sizeof state), S_OK);
     const auto decoded = makeAlignedBuffer<uint8_t>(state.decodedBufferSize, systemPageSize());
-    ASSERT_EQ(decoder->CreateDecodeJob(&state, header.get(), decoded.get(), &job), S_OK);
-    EXPECT_EQ(finish(job), S_OK);
+    EXPECT_EQ(decoder->CreateDecodeJob(&state, header.get(), decoded.get(), &job), E_INVALIDARG);
+    EXPECT_EQ(
+        query<IZelkManualDecoderGpu>(*codec)->CreateDecodeJob(&state, header.get(), decoded.get(), &job), E_INVALIDARG);
 }
 
 // The callback makes the buffer unreadable, so that any later use ends the program.
