@@ -6,7 +6,7 @@
 #include <cinttypes>
 #include <cstdlib>
 
-static std::string toText(VARIANT& value)
+static std::string toText(const VARIANT& value)
 {
     std::string text;
     switch (value.vt) {
@@ -21,8 +21,7 @@ static std::string toText(VARIANT& value)
     case VariantTypeFloat32:
         return std::to_string(value.value.f32);
     case VariantTypeString:
-        text = takeText(CFStringCreateCopy(nullptr, value.value.string));
-        break;
+        return textOf(value.value.string);
     case VariantTypeSafeArray: {
         const SAFEARRAY& array = *value.value.array;
         if (array.vt == VariantTypeFloat32 || array.vt == VariantTypeU32) {
@@ -36,7 +35,6 @@ static std::string toText(VARIANT& value)
         }
     }
     }
-    VariantClear(&value);
     return text;
 }
 
@@ -45,7 +43,11 @@ static void printMetadata(Owned<IZelkMetadataIterator> item)
     CFStringRef key = nullptr;
     for (HRESULT result = item->GetKey(&key); result == S_OK; result = item->GetKey(&key)) {
         VARIANT value;
-        const std::string text = item->GetData(&value) == S_OK ? toText(value) : "(can't be read)";
+        std::string text = "(can't be read)";
+        if (item->GetData(&value) == S_OK) {
+            text = toText(value);
+            VariantClear(&value);
+        }
         std::printf("  %-28s %s\n", takeText(key).c_str(), text.c_str());
         item->Next();
     }

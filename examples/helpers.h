@@ -61,13 +61,17 @@ inline void check(HRESULT result, const std::string& what)
     if (result < 0) throw std::runtime_error(what + " failed with " + nameOf(result));
 }
 
+inline CFStringRef makeString(const std::string& text)
+{
+    const CFStringRef string = CFStringCreateWithCString(nullptr, text.c_str(), kCFStringEncodingUTF8);
+    if (!string) throw std::runtime_error("Not UTF-8: " + text);
+    return string;
+}
+
 // A string that lives as long as the call it is passed to.
 class Text {
 public:
-    explicit Text(const std::string& text)
-        : string(CFStringCreateWithCString(nullptr, text.c_str(), kCFStringEncodingUTF8))
-    {
-    }
+    explicit Text(const std::string& text) : string(makeString(text)) {}
     ~Text() { CFRelease(string); }
     Text(const Text&) = delete;
     Text& operator=(const Text&) = delete;
@@ -77,16 +81,23 @@ private:
     CFStringRef string;
 };
 
-// Returns the text of a string that the library handed out, and releases the string.
-inline std::string takeText(CFStringRef string)
+// Returns the text of a string that somebody else releases: one in a value, or one that a callback was lent.
+inline std::string textOf(CFStringRef string)
 {
     if (!string) return {};
     std::string text(
         static_cast<size_t>(CFStringGetMaximumSizeForEncoding(CFStringGetLength(string), kCFStringEncodingUTF8)) + 1,
         '\0');
     CFStringGetCString(string, text.data(), static_cast<long>(text.size()), kCFStringEncodingUTF8);
-    CFRelease(string);
     text.resize(text.find('\0'));
+    return text;
+}
+
+// Returns the text of a string that an operation handed out, and releases the string.
+inline std::string takeText(CFStringRef string)
+{
+    std::string text = textOf(string);
+    CFRelease(string);
     return text;
 }
 
@@ -99,7 +110,7 @@ public:
     explicit Value(float number) : variant{VariantTypeFloat32, {}} { variant.value.f32 = number; }
     explicit Value(const std::string& text) : variant{VariantTypeString, {}}
     {
-        variant.value.string = CFStringCreateWithCString(nullptr, text.c_str(), kCFStringEncodingUTF8);
+        variant.value.string = makeString(text);
     }
     ~Value() { VariantClear(&variant); }
     Value(const Value&) = delete;
@@ -110,7 +121,8 @@ private:
     VARIANT variant;
 };
 
-// A callback that does nothing, to derive from. It isn't counted, so it must outlive the codec's use of it.
+// A callback that does nothing, to derive from. It isn't counted, so it must outlive the codec's use of it. Its
+// functions must not throw: catch what `check` throws there.
 class Callback : public IZelkCallback {
 public:
     virtual ~Callback() = default;
@@ -129,8 +141,9 @@ public:
     void PreparePipelineComplete(void*, HRESULT) override {}
 };
 
-// A codec with its callback. Declare it after the callback and before any job. Then, even after an exception, the jobs
-// are released first, this destructor waits for those that still run, and the callback is destroyed last.
+// A codec with its callback. Declare it after the callback and all that the callback uses, and before any job. Then,
+// even after an exception, the jobs are released first, this destructor waits for those that still run, and what they
+// use is destroyed last.
 class CodecSession {
 public:
     explicit CodecSession(IZelkCallback& callback)
@@ -153,7 +166,7 @@ public:
         if (std::ifstream(path).peek() == EOF) throw std::runtime_error(path + " can't be read, or is empty");
         Owned<IZelkClip> clip;
         check(codec->OpenClip(Text(path), into(clip)),
-            path + " is no intact clip, or memory or threads ran out: OpenClip");
+            path + " is no intact clip of a supported camera, or memory or threads ran out: OpenClip");
         return clip;
     }
 

@@ -36,7 +36,7 @@ try {
     check(job->Submit(), "Submit");
     job.reset(); // WaitForJobs waits until every job is released
     check(codec->WaitForJobs(), "WaitForJobs");
-    check(progress.result, "\rThe export to " + path);
+    check(progress.result, "\r" + path + " can't be written, or the clip is damaged: the export");
     std::printf("\r%-5s\n", path.c_str());
     return EXIT_SUCCESS;
 } catch (const std::exception& error) {

@@ -153,8 +153,7 @@ TEST_F(Examples, WrongArgumentsGetOneLineAndMakeNoFile)
         {"clip_info", "Usage"},
         {"clip_info missing.zelk", "missing.zelk can't be read"},
         {"clip_info .", ". can't be read"},
-        {"clip_info " ZELK_TEST_DATA "/variant1-full.ppm",
-            "variant1-full.ppm is no intact clip, or memory or threads ran out"},
+        {"clip_info " ZELK_TEST_DATA "/variant1-full.ppm", "variant1-full.ppm is no intact clip of a supported camera"},
         {"clip_to_png", "Usage"},
         {"clip_to_png clip.zelk 0 full 1 1", "Usage"},
         {"clip_to_png clip.zelk 0 abcd", "No such scale: abcd"},
@@ -169,7 +168,8 @@ TEST_F(Examples, WrongArgumentsGetOneLineAndMakeNoFile)
         {"trim_clip clip.zelk part.zelk x 2", "Not a frame number or count: x"},
         {"trim_clip clip.zelk part.zelk 9 1", "No such range"},
         {"trim_clip clip.zelk clip.zelk 0 1", "clip.zelk exists already"},
-        {"trim_clip clip.zelk missing/part.zelk 0 1", "missing/part.zelk failed"},
+        {"trim_clip clip.zelk \xff.zelk 0 1", "Not UTF-8"},
+        {"trim_clip clip.zelk missing/part.zelk 0 1", "missing/part.zelk can't be written, or the clip is damaged"},
     };
     for (const auto& [command, line] : cases) {
         SCOPED_TRACE(command);
