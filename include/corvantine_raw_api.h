@@ -10,8 +10,8 @@
 // Operations return S_OK if they succeed, E_POINTER if the pointer for a result is null, and E_FAIL for whatever goes
 // wrong inside. The comments name their other results. A failed operation leaves its results unchanged, null or empty.
 //
-// Texts and paths are UTF-8. Changed settings and metadata are kept in a sidecar file beside the clip ("A001.sidecar"
-// for "A001.zelk"), never in the clip itself.
+// Texts and paths are UTF-8. SaveSidecarFile writes changed settings and metadata into a file beside the clip
+// ("A001.sidecar" for "A001.zelk"); the clip itself is never changed.
 //
 // Start with CreateCorvantineRawFactoryInstance. QueryInterface leads from an object to these others:
 //   codec          IZelkConfiguration, IZelkConfigurationAdvanced, IZelkConstants, IZelkToneCurve,
@@ -68,7 +68,7 @@ using REFIID = CFUUIDBytes; // by value, never a reference
 
 namespace zelk {
 
-// Makes an identifier from its text. In memory its bytes have the same order as in the text.
+// Makes an identifier from its text in capitals. In memory its bytes have the same order as in the text.
 constexpr REFIID iid(const char (&text)[37])
 {
     REFIID id{};
@@ -122,7 +122,8 @@ enum ZelkResourceUsage : uint32_t {
 
 // The layout of a picture in memory: its samples in the order of their addresses, each in the host's byte order. Rows
 // and planes follow one another without a gap. Alpha is always opaque: 255, 65535 or 1. 8- and 16-bit pictures end at
-// black and white; float pictures also have values beyond.
+// black and white, and have few levels in the shadows, fewer at a high ISO and with highlight recovery. Float pictures
+// have neither limit: use them for finishing.
 enum ZelkResourceFormat : uint32_t {
     ZelkResourceFormatRgba8 = zelk::code("rgba"),       // uint8_t R, G, B, A
     ZelkResourceFormatBgra8 = zelk::code("bgra"),       // uint8_t B, G, R, A
@@ -191,7 +192,8 @@ enum ZelkClipAttribute : uint32_t {
     ZelkClipAttributeLutMode = zelk::code("lutm"),         // String: "Embedded", "Sidecar" or "Disabled"
     ZelkClipAttributeSidecarLutName = zelk::code("scln"),  // String
     ZelkClipAttributeSidecarLutTitle = zelk::code("sclt"), // String
-    ZelkClipAttributeSidecarLutSize = zelk::code("scls"),  // U16, entries along each edge
+    ZelkClipAttributeSidecarLutSize = zelk::code("scls"),  // U16, entries along each edge; with more than 255 of them
+                                                           // every Submit fails
     ZelkClipAttributeSidecarLutData = zelk::code("scld"),  // SafeArray of Float32, as IZelkPost3DLut::GetResourceCpu
 
     // What the camera recorded. These can only be read.
@@ -346,9 +348,9 @@ struct IZelkJob : IUnknown {
     // For a processing job, Submit waits while the codec is developing 32 frames. Finished pictures that wait for the
     // callback don't count among these and have no limit. To bound memory, keep only a few frames in flight between the
     // Submit of the read and the end of ProcessComplete.
-    // E_FAIL: the job was submitted before, or it is a processing job that was aborted. E_INVALIDARG: its frame has an
-    // ISO that the camera doesn't know. A processing job that couldn't start, for example for lack of memory
-    // (E_OUTOFMEMORY), can be submitted again.
+    // If it fails, there will be no completion call. E_FAIL: the job was submitted before, or it is a processing job
+    // that was aborted or whose frame is damaged. E_INVALIDARG: its frame has an ISO that the camera doesn't know. A
+    // processing job that couldn't start, for example for lack of memory (E_OUTOFMEMORY), can be submitted again.
     virtual HRESULT Submit() = 0;
     // Cancels the job. S_OK: there will be no completion call, but a TrimProgress may still begin. E_FAIL: it is too
     // late, or the job was aborted before. A processing job can be aborted only before it is submitted, a read until it
@@ -428,7 +430,8 @@ struct IZelkClipProcessingAttributes : IUnknown {
     virtual HRESULT GetClipAttributeList(
         ZelkClipAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
     // The ISO values that the camera offers. Set `count` to the size of the array; it receives how many values were
-    // written or, if `values` is null, how many there are.
+    // written or, if `values` is null, how many there are. `readOnly` is also true if the frames' analog gains differ;
+    // IZelkFrameProcessingAttributes::GetFrameAttributeList tells whether a frame's ISO can be set.
     virtual HRESULT GetIsoList(uint32_t* values, uint32_t* count, bool* readOnly) = 0;
     // The 3D LUT in force; null if there is none.
     virtual HRESULT GetPost3DLut(IZelkPost3DLut**) = 0;
@@ -442,9 +445,10 @@ struct IZelkFrameProcessingAttributes : IUnknown {
     static constexpr REFIID id = zelk::iid("5F7C5C0F-7138-445A-9D0D-6111B6409D17");
     // The value in force. E_INVALIDARG: no such attribute. E_UNEXPECTED: the frame has no analog gain.
     virtual HRESULT GetFrameAttribute(ZelkFrameAttribute attribute, VARIANT* value) = 0;
-    // On a frame this changes the sidecar values of its clip, on a copy only the copy. E_INVALIDARG: wrong attribute or
-    // type. A value out of range, or an ISO that GetIsoList doesn't give, is refused with E_FAIL on a frame and with
-    // E_INVALIDARG on a copy.
+    // On a frame this changes the sidecar values of its clip (see IZelkFrame::SetMetadata), on a copy only the copy.
+    // E_INVALIDARG: wrong attribute or type. A value out of range, an ISO that GetIsoList doesn't give, and any value
+    // of a read-only attribute are refused with E_FAIL on a frame and with E_INVALIDARG on a copy. Many cameras list
+    // ISO values but are read-only.
     virtual HRESULT SetFrameAttribute(ZelkFrameAttribute attribute, const VARIANT* value) = 0;
     // The same as IZelkClipProcessingAttributes::GetClipAttributeRange.
     virtual HRESULT GetFrameAttributeRange(
@@ -466,13 +470,14 @@ struct IZelkFrame : IUnknown {
     virtual HRESULT GetFrameIndex(uint64_t*) = 0;
     // The same as IZelkClip::GetTimecodeForFrame.
     virtual HRESULT GetTimecode(CFStringRef*) = 0;
-    // Steps through the values that were recorded with this frame. Sidecar values replace recorded ones.
+    // Steps through the frame's values. Sidecar values replace recorded ones, and what was not recorded has a default.
     virtual HRESULT GetMetadataIterator(IZelkMetadataIterator**) = 0;
     // One value by the name of its key. E_INVALIDARG: no name. E_FAIL: no such key.
     virtual HRESULT GetMetadata(CFStringRef key, VARIANT* value) = 0;
-    // Changes a value from this frame on, among the clip's sidecar values; null brings back the recorded one. An ISO
-    // has no effect on frames whose GetIsoList doesn't give it. E_INVALIDARG: the value has another type. E_FAIL: the
-    // key can't be changed, or the value is refused.
+    // Changes a value from this frame on, among the clip's sidecar values; null brings back the recorded one. To change
+    // some frames only, then set the old value on the frame after them. A value that is already in force isn't stored,
+    // so it follows later changes of earlier frames. An ISO has no effect on frames whose GetIsoList doesn't give it.
+    // E_INVALIDARG: the value has another type. E_FAIL: the key can't be changed, or the value is refused.
     virtual HRESULT SetMetadata(CFStringRef key, const VARIANT* value) = 0;
     // A copy of the frame's settings, which you can change and pass to a job.
     virtual HRESULT CloneProcessingAttributes(IZelkFrameProcessingAttributes**) = 0;
@@ -502,7 +507,7 @@ struct IZelkFrameSizes : IUnknown {
     static constexpr REFIID id = zelk::iid("F8C6C374-D7FB-4BD3-AD0B-C533464FF450");
     // The size in bytes of the buffer that holds the compressed frame.
     virtual HRESULT GetBitstreamSize(uint32_t*) = 0;
-    // The size of the picture at the chosen scale, with the clip's own anamorphic ratio.
+    // The size of the picture at the chosen scale, with the anamorphic ratio in force.
     virtual HRESULT GetProcessedResolution(uint32_t* width, uint32_t* height) = 0;
 
 protected:
@@ -545,7 +550,8 @@ struct IZelkClip : IUnknown {
     virtual HRESULT SetMetadata(CFStringRef key, const VARIANT* value) = 0;
     // The name by which IZelkConstants and IZelkToneCurve know the camera.
     virtual HRESULT GetCameraType(CFStringRef*) = 0;
-    // A copy of the clip's settings, which you can change and pass to a job.
+    // A copy of the clip's settings, which you can change and pass to jobs for this clip's frames. Another clip's
+    // pictures would get this one's size and camera: to give that clip this look, set the values there.
     virtual HRESULT CloneProcessingAttributes(IZelkClipProcessingAttributes**) = 0;
     // Always returns E_NOTIMPL.
     virtual HRESULT UnsupportedOperation1() = 0;
@@ -555,13 +561,13 @@ struct IZelkClip : IUnknown {
     virtual HRESULT GetSidecarFileAttached(bool*) = 0;
     // Writes all sidecar values of this object into the file beside the clip. This also replaces a file that was
     // refused with "PARSE FAILURE" (see SidecarParseError), and drops members that the library doesn't know. If a clip
-    // is open twice, the last save wins; to keep what the other one saved, call ReloadSidecarFile before you change
-    // anything.
+    // is open twice, the last save wins. To keep what the other object saved, call ReloadSidecarFile after that save
+    // has returned and before you change anything.
     // E_FAIL: the file can't be written, and the old one is as it was. Saving also fails while the old file has not
     // been read: on a clone whose metadata and settings were neither read nor set, and after a "READ FAILURE" or an
     // "ALLOCATION FAILURE" until ReloadSidecarFile can read it.
     // Saves into one folder take turns: this call waits for an advisory lock (flock) on it, if it can be locked. Other
-    // threads can use the clip meanwhile.
+    // threads can use the clip meanwhile, except to reload or clone it.
     virtual HRESULT SaveSidecarFile() = 0;
     // Reads the file again and discards changes that were not saved. S_OK even if the file can't be read;
     // SidecarParseError tells.
@@ -580,10 +586,11 @@ struct IZelkClip : IUnknown {
         IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*, IZelkJob** job) = 0;
     // A new object with the ratio in force.
     virtual HRESULT GetAnamorphicOverride(IZelkAnamorphicOverride**) = 0;
-    // Opens the clip once more with another ratio. Call SaveSidecarFile first, so that the clone has every change: it
-    // reads the clip and the saved sidecar. Only the 3D LUTs come from this object, and so do the clip attributes as
-    // they were last used (by GetClipAttribute or for a processing job), if no clip value was set or reloaded since.
-    // The clone keeps those attributes until a clip value is set or reloaded on it. E_INVALIDARG: no ratio.
+    // Opens the clip once more with another ratio; ZelkAnamorphicDefault keeps the one in force. Call SaveSidecarFile
+    // first, so that the clone has every change: it reads the clip and the saved sidecar. Only the 3D LUTs come from
+    // this object, and so do the clip attributes as they were last used (by GetClipAttribute or for a processing job),
+    // if no clip value was set or reloaded since. The clone keeps those attributes until a clip value is set or
+    // reloaded on it. E_INVALIDARG: no override.
     virtual HRESULT CloneWithAnamorphicOverride(IZelkAnamorphicOverride* anamorphic, IZelkClip** clip) = 0;
 
 protected:
@@ -602,7 +609,8 @@ struct IZelkClipEx : IUnknown {
     // such a frame has its metadata and sizes but can't be developed.
     // The buffer is in use until the last job that was submitted for the frame completes, whatever the result. So you
     // may reuse it from ProcessComplete on (with a manual decoder, from DecodeComplete on), or from a ReadComplete
-    // without S_OK. The frame then still has its metadata and sizes but can't be developed any more.
+    // without S_OK. The frame then still has its metadata and sizes, but must not be developed any more: the job would
+    // give a wrong picture with S_OK.
     virtual HRESULT CreateReadJobIntoBuffer(uint64_t frame, void* buffer, uint32_t size, IZelkJob** job) = 0;
     // The frame number at which the timecode begins. E_FAIL: the clip has no timecode.
     virtual HRESULT GetTimecodeInfo(uint32_t* startFrame, bool* dropFrame) = 0;
@@ -628,7 +636,8 @@ protected:
     ~IZelkClipResolutions() = default;
 };
 
-// The clip's sound. If it begins later than the picture, silence comes first. Without sound all numbers are 0.
+// The clip's first sound track, which is also the only one that an export copies. If it begins later than the picture,
+// silence comes first. Without sound all numbers are 0.
 struct IZelkClipAudio : IUnknown {
     static constexpr REFIID id = zelk::iid("76D4ACED-E0D6-45BB-B547-56B7435B2A1D");
     // Always "pcml", which means little-endian signed integers. Unsigned and float samples are not converted, though,
@@ -642,8 +651,9 @@ struct IZelkClipAudio : IUnknown {
     virtual HRESULT GetAudioSampleRate(uint32_t*) = 0;
     // The number of samples in each channel.
     virtual HRESULT GetAudioSampleCount(uint64_t*) = 0;
-    // Reads as many samples as there are, up to `sampleCount` for each channel. The last two pointers may be null.
-    // E_FAIL: the samples don't fit into the buffer.
+    // Reads as many samples as there are, up to `sampleCount` for each channel. In a damaged clip they may end before
+    // GetAudioSampleCount, so stop when you get none. The last two pointers may be null. E_FAIL: the samples don't fit
+    // into the buffer.
     virtual HRESULT ReadAudioSamples(uint64_t firstSample, void* buffer, uint32_t bufferSize, uint32_t sampleCount,
         uint32_t* samplesRead, uint32_t* bytesRead) = 0;
 
@@ -657,10 +667,11 @@ struct IZelkClipMotionStream : IUnknown { // no identifier of its own
     virtual HRESULT GetSampleRate(float*) = 0;
     // The number of samples in the whole clip.
     virtual HRESULT GetSampleCount(uint32_t*) = 0;
-    // The number of floats in a sample.
+    // The number of floats in a sample: 3. The combined stream, which has no samples, says 4.
     virtual HRESULT GetAxisCount(uint32_t*) = 0;
-    // Reads a range of samples; a count of 0 stands for all. If they can't be read, `samplesRead` is 0. E_INVALIDARG:
-    // the range isn't within the stream. E_NOTIMPL: this is the combined stream, which only describes the other two.
+    // Reads a range of samples; from sample 0, a count of 0 stands for all. If they can't be read, `samplesRead` is 0.
+    // E_INVALIDARG: the stream is empty, or the range isn't within it. E_NOTIMPL: this is the combined stream, which
+    // only describes the other two.
     virtual HRESULT ReadSamples(uint64_t firstSample, uint32_t count, float* values, uint32_t* samplesRead) = 0;
 
 protected:
@@ -707,9 +718,9 @@ struct IZelkOpenGLInteropHelper : IUnknown { // no identifier
     // The format to develop pictures in: if they also have one size, they take turns in the same two textures. In any
     // other format each picture needs new textures.
     virtual HRESULT GetPreferredResourceFormat(ZelkResourceFormat*) = 0;
-    // Puts a picture into a texture, which belongs to the helper. The texture shows this picture until the next call,
-    // or until the one after if that uses the same two textures. E_POINTER: also for a null image. E_FAIL: no OpenGL
-    // context is current, or OpenGL can't take the picture.
+    // Puts a picture into a texture, which belongs to the helper and stays bound. It shows this picture until the next
+    // call, or until the one after if that uses the same two textures. E_POINTER: also for a null image. E_FAIL: no
+    // OpenGL context is current, or OpenGL can't take the picture.
     virtual HRESULT SetImage(IZelkProcessedImage* image, uint32_t* texture, uint32_t* target) = 0;
 
 protected:
@@ -725,7 +736,7 @@ struct IZelkPipelineDevice : IUnknown { // no identifier
     virtual HRESULT SetInstructionSet(uint32_t instructionSet) = 0;
     // The instruction set. "neon" is the built-in one on every processor.
     virtual HRESULT GetInstructionSet(uint32_t*) = 0;
-    // The device's place among the devices of its pipeline.
+    // The device's number in its pipeline. That isn't its place in the iterator, which begins with the default device.
     virtual HRESULT GetIndex(uint32_t*) = 0;
     // A name by which users can choose.
     virtual HRESULT GetName(CFStringRef*) = 0;
@@ -773,8 +784,8 @@ protected:
     ~IZelkPipelineIterator() = default;
 };
 
-// Provides the codec's buffers. A caller may implement this interface and install it with SetResourceManager; it is
-// then called from several threads.
+// Provides the codec's buffers, except for the frames that CreateReadJob reads. A caller may implement this interface
+// and install it with SetResourceManager; it is then called from several threads.
 struct IZelkResourceManager : IUnknown {
     static constexpr REFIID id = zelk::iid("3C5C3C4A-812C-4AF0-99F0-06C6E197C189");
     // Allocates a buffer. Host memory needs ZelkResourceUsageHost and begins on a page. E_INVALIDARG: the type is
@@ -784,8 +795,9 @@ struct IZelkResourceManager : IUnknown {
     // Frees a buffer; null is ignored. Release each buffer only once, with the handles and the type that it was created
     // with. E_INVALIDARG: it was created with others.
     virtual HRESULT ReleaseResource(void* context, void* commandQueue, void* resource, ZelkResourceType type) = 0;
-    // Copies a buffer, between host and device in whole pages. E_INVALIDARG: wrong size, or the type is another
-    // pipeline's. E_NOTIMPL: these types can't be copied to each other, or not in the background.
+    // Copies a buffer, between host and device in whole pages. E_INVALIDARG: wrong size, or the source's type is
+    // another pipeline's; the destination's isn't checked. E_NOTIMPL: these types can't be copied to each other, or not
+    // in the background.
     virtual HRESULT CopyResource(void* context, void* commandQueue, void* source, ZelkResourceType sourceType,
         void* destination, ZelkResourceType destinationType, uint32_t size, bool asynchronous) = 0;
     // The address at which the host sees a resource; null if it can't. E_INVALIDARG: the type is another pipeline's.
@@ -797,9 +809,10 @@ protected:
 };
 
 // The caller implements this interface. Its operations must not throw. The codec has one thread that reports reads, one
-// for pictures, one for exports and one for each preparation. Sidecar files are reported from the thread that read or
-// wrote them. The library holds no lock meanwhile, so a callback may call anything but WaitForJobs. Objects and texts
-// are lent for the length of the call; call AddRef to keep an object.
+// for pictures, one for exports and one for each preparation. Reports on a sidecar file come on the thread whose
+// operation reads or writes it, before that operation returns: keep the objects that it works with until then. The
+// library holds no lock meanwhile, so a callback may call anything but WaitForJobs. Objects and texts are lent for the
+// length of the call; call AddRef to keep an object.
 struct IZelkCallback : IUnknown {
     // A read has ended. `frame` is null unless the result is S_OK. E_UNEXPECTED: the frame was dropped from the
     // recording. E_OUTOFMEMORY: there is no room for it.
@@ -810,7 +823,7 @@ struct IZelkCallback : IUnknown {
     // `image` is null unless the result is S_OK. S_OK also comes for a frame with damaged data; the damaged parts
     // of the picture are then wrong.
     virtual void ProcessComplete(IZelkJob* job, HRESULT result, IZelkProcessedImage* image) = 0;
-    // How far an export is, from 0 to 1.
+    // How far an export is, from 0 to just below 1.
     virtual void TrimProgress(IZelkJob* job, float progress) = 0;
     // An export has ended. S_OK: the new clip is complete on the disk. E_FAIL: there is no new clip, mostly because the
     // disk is full or a frame is damaged at its beginning.
@@ -830,8 +843,8 @@ protected:
 // Opens clips and owns all threads. Clips, frames, jobs and pictures keep their codec and its threads alive.
 struct IZelkCodec : IUnknown {
     static constexpr REFIID id = zelk::iid("1B63C1B6-8104-459F-80ED-734FA020C3BD");
-    // E_INVALIDARG: no path. E_FAIL: the file is no clip or is damaged, the pipeline doesn't work here, or its threads
-    // can't be started.
+    // E_INVALIDARG: no path. E_FAIL: the file is no clip, is damaged or comes from a camera that isn't supported, the
+    // pipeline doesn't work here, or its threads can't be started.
     virtual HRESULT OpenClip(CFStringRef path, IZelkClip** clip) = 0;
     // Does the same with another anamorphic ratio; pass null for the clip's own.
     virtual HRESULT OpenClipWithAnamorphicOverride(
@@ -840,8 +853,9 @@ struct IZelkCodec : IUnknown {
     // releases the old one; null sets none.
     virtual HRESULT SetCallback(IZelkCallback*) = 0;
     // Sets up in the background what the first picture would otherwise wait for, then calls PreparePipelineComplete.
-    // S_FALSE: this is already under way for these handles, and no further call will come. E_INVALIDARG: this isn't the
-    // configured pipeline.
+    // S_FALSE: this is already under way for these handles, and no further call will come. That ends only when
+    // PreparePipelineComplete has returned, so don't try again inside it. E_INVALIDARG: this isn't the configured
+    // pipeline.
     virtual HRESULT PreparePipeline(ZelkPipeline pipeline, void* context, void* commandQueue, void* userData) = 0;
     // Does the same for the device's pipeline and handles.
     virtual HRESULT PreparePipelineForDevice(IZelkPipelineDevice* device, void* userData) = 0;
@@ -854,8 +868,9 @@ protected:
     ~IZelkCodec() = default;
 };
 
-// Settings of the codec. The pipeline is set up when the first clip is opened or the first preparation begins. From
-// then on it can't be changed, and a new thread count, resource manager or instruction set has no effect.
+// Settings of the codec. The pipeline is set up by the first OpenClip, even if that can't open its clip, or by the
+// first preparation. From then on it can't be changed, and a new thread count, resource manager or instruction set has
+// no effect.
 struct IZelkConfiguration : IUnknown {
     static constexpr REFIID id = zelk::iid("020026C4-F2EC-453E-BC26-7F3B5A1E208D");
     // Chooses the pipeline; it is ZelkPipelineCpu at first. A device's context and command queue, here and wherever
@@ -883,7 +898,8 @@ struct IZelkConfiguration : IUnknown {
     virtual HRESULT SetFromPipelineDevice(IZelkPipelineDevice*) = 0;
     // Whether SetAnamorphicFromMetadata is on.
     virtual HRESULT GetAnamorphicFromMetadata(bool*) = 0;
-    // If on, a clip without an override follows the anamorphic ratio in its metadata. Off at first.
+    // If on, a clip without an override follows the anamorphic ratio in its metadata. Off at first. Set it before you
+    // open clips. If that metadata changes later, pictures and IZelkFrameSizes follow, but the clip's own sizes don't.
     virtual HRESULT SetAnamorphicFromMetadata(bool) = 0;
 
 protected:
@@ -946,8 +962,8 @@ struct IZelkManualDecoderCpu : IUnknown {
     // The size of the 3D LUT in bytes; 0 if there is none. E_INVALIDARG: no state.
     virtual HRESULT GetPost3DLutBufferSize(const void* state, uint32_t* size) = 0;
     // Creates the job that decodes the frame and ends with IZelkCallback::DecodeComplete. The bitstream is the buffer
-    // that the frame was read into (see CreateReadJobIntoBuffer). E_INVALIDARG: a buffer is missing or misaligned, or
-    // no callback is set.
+    // that the frame was read into (see CreateReadJobIntoBuffer). E_INVALIDARG: a buffer is missing or misaligned, the
+    // frame holds no more than its header, or no callback is set.
     virtual HRESULT CreateDecodeJob(void* state, void* bitstream, void* decoded, IZelkJob** job) = 0;
     // Creates the job that develops the decoded planes and ends with IZelkCallback::ProcessComplete. Submit it after
     // DecodeComplete: it doesn't wait for the planes, and the picture would be wrong despite S_OK. `lut` holds the
@@ -990,12 +1006,14 @@ protected:
 struct IZelkToneCurve : IUnknown {
     static constexpr REFIID id = zelk::iid("7E40C13D-3575-46B5-B2B7-85DAE1EEFD77");
     // The values of "Corvantine Film", "Corvantine Extended Video" or "Corvantine Custom". For the last the white level
-    // is 0: set it before you call EvaluateToneCurve. E_INVALIDARG: another gamma, or no such camera.
+    // is 0, which makes everything black: choose another before you call EvaluateToneCurve or set it on a clip.
+    // E_INVALIDARG: another gamma, or no such camera.
     virtual HRESULT GetToneCurve(CFStringRef cameraType, CFStringRef gamma, uint32_t generation, float* contrast,
         float* saturation, float* midpoint, float* highlights, float* shadows, float* blackLevel, float* whiteLevel,
         uint16_t* videoBlackLevel) = 0;
-    // Fills the array with the curve, from the value for an input of 0 to that for 1. Saturation and video black level
-    // have no influence. E_INVALIDARG: `count` is 0, or there is no such camera.
+    // Fills the array with the curve, from the value for an input of 0 to that for 1. The input is a value in
+    // "Corvantine Film". Saturation and video black level have no influence. E_INVALIDARG: `count` is 0, or there is no
+    // such camera.
     virtual HRESULT EvaluateToneCurve(CFStringRef cameraType, uint32_t generation, uint16_t videoBlackLevel,
         float* values, uint32_t count, float contrast, float saturation, float midpoint, float highlights,
         float shadows, float blackLevel, float whiteLevel) = 0;
