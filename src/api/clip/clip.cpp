@@ -26,7 +26,7 @@ namespace {
 
 using Key = ZelkMetadataKey;
 
-// Returns whether clips of this camera model can be developed.
+// Some models aren't supported, although we have calibration data for them.
 bool isSupportedCameraModel(uint32_t model)
 {
     constexpr std::array<uint32_t, 6> refused = {0, 2, 19, 34, 35, 41};

@@ -140,7 +140,7 @@ ZelkPipelineDevice::ZelkPipelineDevice(ZelkPipeline pipeline, uint32_t interop, 
     if (!devices || !devices->createContextAndCommandQueue(index, &context, &commandQueue)) {
         throw std::runtime_error("Failed to createContextAndCommandQueue");
     }
-    instructionSet = devices->getDeviceId(index);
+    instructionSet = devices->getDeviceId(index); // the processor's devices are its instruction sets
 }
 
 ZelkPipelineDevice::~ZelkPipelineDevice()
