@@ -226,7 +226,7 @@ HRESULT ZelkFrame::buildDecodeState(DecodeState& state, Ref<ZelkPost3DLut>& lut,
     const Resolution size = processedResolution(settings, scaleIndex);
     const auto bufferSizes =
         computeBufferSizes(header, size.width, size.height, allowedJobFlags, geometry.scaleIndex, format);
-    if (!bufferSizes || size.width == 0 || size.height == 0) return E_FAIL;
+    if (!bufferSizes || bufferSizes->decoded == 0 || size.width == 0 || size.height == 0) return E_FAIL;
 
     state = {};
     state.frameHeader = header;

@@ -5,10 +5,12 @@
 #include "api/values/variant.h"
 #include "clip_maker.h"
 #include "decode/services/plugin_manager.h"
+#include "frame_encoder.h"
 #include "joining_thread.h"
 #include "scarce_memory.h"
 #include "test_caller.h"
 
+#include <cstddef>
 #include <fstream>
 #include <iterator>
 #include <sys/mman.h>
@@ -379,8 +381,16 @@ TEST_F(FrameTest, AFrameTooLargeForAnyBufferIsAFailure)
 
 TEST_F(FrameTest, AnEmptyPictureIsNoJob)
 {
-    const auto clip = makeClip({.metadata = {floatPairItem("crop_size", 0, 0)}});
-    ASSERT_EQ(read(*clip, 0), S_OK);
+    const auto withoutSize = makeClip({.metadata = {floatPairItem("crop_size", 0, 0)}});
+    ASSERT_EQ(read(*withoutSize, 0), S_OK);
+    EXPECT_EQ(develop(), E_FAIL);
+
+    const auto withoutRows = makeClip({.frame = [](uint32_t) {
+        Bytes damaged = encodeFrame({}, movingScene(0));
+        put16(damaged, offsetof(ZelkFrameHeader, height), 1);
+        return damaged;
+    }});
+    ASSERT_EQ(read(*withoutRows, 0), S_OK);
     EXPECT_EQ(develop(), E_FAIL);
 }
 
