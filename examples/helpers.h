@@ -141,9 +141,9 @@ public:
     void PreparePipelineComplete(void*, HRESULT) override {}
 };
 
-// A codec with its callback. Declare it after the callback and all that the callback uses, and before any job. Then,
-// even after an exception, the jobs are released first, this destructor waits for those that still run, and what they
-// use is destroyed last.
+// A codec with its callback. Declare it after the callback, all that the callback uses and the buffers that you give to
+// jobs, and before any job. Then, even after an exception, the jobs are released first, this destructor waits for those
+// that still run, and what they use is destroyed last.
 class CodecSession {
 public:
     explicit CodecSession(IZelkCallback& callback)

@@ -123,7 +123,7 @@ enum ZelkResourceUsage : uint32_t {
 // The layout of a picture in memory: its samples in the order of their addresses, each in the host's byte order. Rows
 // and planes follow one another without a gap. Alpha is always opaque: 255, 65535 or 1. 8- and 16-bit pictures end at
 // black and white, and have few levels in the shadows, fewer at a high ISO and with highlight recovery. Float pictures
-// have neither limit: use them for finishing.
+// have values beyond and more levels: use them for finishing.
 enum ZelkResourceFormat : uint32_t {
     ZelkResourceFormatRgba8 = zelk::code("rgba"),       // uint8_t R, G, B, A
     ZelkResourceFormatBgra8 = zelk::code("bgra"),       // uint8_t B, G, R, A
@@ -192,8 +192,8 @@ enum ZelkClipAttribute : uint32_t {
     ZelkClipAttributeLutMode = zelk::code("lutm"),         // String: "Embedded", "Sidecar" or "Disabled"
     ZelkClipAttributeSidecarLutName = zelk::code("scln"),  // String
     ZelkClipAttributeSidecarLutTitle = zelk::code("sclt"), // String
-    ZelkClipAttributeSidecarLutSize = zelk::code("scls"),  // U16, entries along each edge; with more than 255 of them
-                                                           // every Submit fails
+    ZelkClipAttributeSidecarLutSize = zelk::code("scls"),  // U16, entries along each edge; no frame can be developed
+                                                           // with more than 255
     ZelkClipAttributeSidecarLutData = zelk::code("scld"),  // SafeArray of Float32, as IZelkPost3DLut::GetResourceCpu
 
     // What the camera recorded. These can only be read.
@@ -349,8 +349,9 @@ struct IZelkJob : IUnknown {
     // callback don't count among these and have no limit. To bound memory, keep only a few frames in flight between the
     // Submit of the read and the end of ProcessComplete.
     // If it fails, there will be no completion call. E_FAIL: the job was submitted before, or it is a processing job
-    // that was aborted or whose frame is damaged. E_INVALIDARG: its frame has an ISO that the camera doesn't know. A
-    // processing job that couldn't start, for example for lack of memory (E_OUTOFMEMORY), can be submitted again.
+    // that was aborted or whose frame is damaged. E_INVALIDARG: its frame has an ISO or an analog gain that the camera
+    // doesn't know. A processing job that couldn't start, for example for lack of memory (E_OUTOFMEMORY), can be
+    // submitted again.
     virtual HRESULT Submit() = 0;
     // Cancels the job. S_OK: there will be no completion call, but a TrimProgress may still begin. E_FAIL: it is too
     // late, or the job was aborted before. A processing job can be aborted only before it is submitted, a read until it
@@ -474,12 +475,15 @@ struct IZelkFrame : IUnknown {
     virtual HRESULT GetMetadataIterator(IZelkMetadataIterator**) = 0;
     // One value by the name of its key. E_INVALIDARG: no name. E_FAIL: no such key.
     virtual HRESULT GetMetadata(CFStringRef key, VARIANT* value) = 0;
-    // Changes a value from this frame on, among the clip's sidecar values; null brings back the recorded one. To change
-    // some frames only, then set the old value on the frame after them. A value that is already in force isn't stored,
-    // so it follows later changes of earlier frames. An ISO has no effect on frames whose GetIsoList doesn't give it.
-    // E_INVALIDARG: the value has another type. E_FAIL: the key can't be changed, or the value is refused.
+    // Changes a value from this frame to the next change, or for the whole clip if SetPerFrameTimeline is off. Null
+    // brings back the recorded value. To change some frames only, then set null on the frame after them, or the value
+    // that you had set there. A value that was already set for this frame isn't stored again, so it follows later
+    // changes of earlier frames. The clip keeps these changes with its sidecar values (see SaveSidecarFile). An ISO has
+    // no effect on frames whose GetIsoList doesn't give it. E_INVALIDARG: the value has another type. E_FAIL: the key
+    // can't be changed, or the value is refused.
     virtual HRESULT SetMetadata(CFStringRef key, const VARIANT* value) = 0;
-    // A copy of the frame's settings, which you can change and pass to a job.
+    // A copy of the frame's settings, which you can change and pass to jobs for this frame. It also has the frame's
+    // analog gain and as-shot white balance, so other frames may get wrong colours from it.
     virtual HRESULT CloneProcessingAttributes(IZelkFrameProcessingAttributes**) = 0;
     // Applies to jobs that are created from now on. An unknown code counts as the full scale.
     virtual HRESULT SetResolutionScale(ZelkResolutionScale scale) = 0;
@@ -489,7 +493,7 @@ struct IZelkFrame : IUnknown {
     virtual HRESULT SetResourceFormat(ZelkResourceFormat format) = 0;
     // The format that was set; ZelkResourceFormatRgba8 at first.
     virtual HRESULT GetResourceFormat(ZelkResourceFormat*) = 0;
-    // How many frames the sensor took in a second.
+    // How many frames the sensor took in a second; 1 if that wasn't recorded.
     virtual HRESULT GetSensorRate(float*) = 0;
     // Creates the job that develops this frame; IZelkCallback::ProcessComplete gets the picture. Pass null for the
     // settings of the clip or the frame itself. All settings are taken as they are at this call; later changes don't
@@ -551,7 +555,8 @@ struct IZelkClip : IUnknown {
     // The name by which IZelkConstants and IZelkToneCurve know the camera.
     virtual HRESULT GetCameraType(CFStringRef*) = 0;
     // A copy of the clip's settings, which you can change and pass to jobs for this clip's frames. Another clip's
-    // pictures would get this one's size and camera: to give that clip this look, set the values there.
+    // pictures would be cut to this one's size and get its camera, or Submit would fail. To give that clip this look,
+    // set the values there.
     virtual HRESULT CloneProcessingAttributes(IZelkClipProcessingAttributes**) = 0;
     // Always returns E_NOTIMPL.
     virtual HRESULT UnsupportedOperation1() = 0;
@@ -564,7 +569,7 @@ struct IZelkClip : IUnknown {
     // is open twice, the last save wins. To keep what the other object saved, call ReloadSidecarFile after that save
     // has returned and before you change anything.
     // E_FAIL: the file can't be written, and the old one is as it was. Saving also fails while the old file has not
-    // been read: on a clone whose metadata and settings were neither read nor set, and after a "READ FAILURE" or an
+    // been read: on a clone before its metadata is read or anything is set, and after a "READ FAILURE" or an
     // "ALLOCATION FAILURE" until ReloadSidecarFile can read it.
     // Saves into one folder take turns: this call waits for an advisory lock (flock) on it, if it can be locked. Other
     // threads can use the clip meanwhile, except to reload or clone it.
@@ -579,18 +584,17 @@ struct IZelkClip : IUnknown {
     // path yet; a relative path counts from the working directory at this call. The export also fails if there is a
     // file with this name and a 2 behind it ("new.zelk2"): that would become the new clip's second card. An old
     // ".sidecar" beside the path is left as it is and overrides the exported settings when the new clip is opened.
-    // The given settings are copied at this call. Pass null for those of the clip and its frames. Don't change these
-    // until the export has ended, or colours may jump in the new clip: the clip's are read when the export begins, and
-    // those of each frame when it is copied. E_INVALIDARG: no path, no such range, or no callback is set.
+    // The given settings are copied at this call; those of a frame apply to all frames, with its analog gain and
+    // as-shot white balance. Pass null for those of the clip and its frames. Don't change these until the export has
+    // ended, or colours may jump in the new clip: the clip's are read when the export begins, and those of each frame
+    // when it is copied. E_INVALIDARG: no path, no such range, or no callback is set.
     virtual HRESULT CreateTrimJob(CFStringRef path, uint64_t firstFrame, uint64_t frameCount,
         IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*, IZelkJob** job) = 0;
     // A new object with the ratio in force.
     virtual HRESULT GetAnamorphicOverride(IZelkAnamorphicOverride**) = 0;
-    // Opens the clip once more with another ratio; ZelkAnamorphicDefault keeps the one in force. Call SaveSidecarFile
-    // first, so that the clone has every change: it reads the clip and the saved sidecar. Only the 3D LUTs come from
-    // this object, and so do the clip attributes as they were last used (by GetClipAttribute or for a processing job),
-    // if no clip value was set or reloaded since. The clone keeps those attributes until a clip value is set or
-    // reloaded on it. E_INVALIDARG: no override.
+    // Opens the clip once more with another ratio; ZelkAnamorphicDefault keeps the one in force. The clone reads the
+    // clip and the saved sidecar, so call SaveSidecarFile first: otherwise it has only some of the changes.
+    // E_INVALIDARG: no override.
     virtual HRESULT CloneWithAnamorphicOverride(IZelkAnamorphicOverride* anamorphic, IZelkClip** clip) = 0;
 
 protected:
@@ -636,8 +640,8 @@ protected:
     ~IZelkClipResolutions() = default;
 };
 
-// The clip's first sound track, which is also the only one that an export copies. If it begins later than the picture,
-// silence comes first. Without sound all numbers are 0.
+// The clip's first intact sound track, which is also the only one that an export copies. If it begins later than the
+// picture, silence comes first. Without sound all numbers are 0.
 struct IZelkClipAudio : IUnknown {
     static constexpr REFIID id = zelk::iid("76D4ACED-E0D6-45BB-B547-56B7435B2A1D");
     // Always "pcml", which means little-endian signed integers. Unsigned and float samples are not converted, though,
@@ -653,7 +657,7 @@ struct IZelkClipAudio : IUnknown {
     virtual HRESULT GetAudioSampleCount(uint64_t*) = 0;
     // Reads as many samples as there are, up to `sampleCount` for each channel. In a damaged clip they may end before
     // GetAudioSampleCount, so stop when you get none. The last two pointers may be null. E_FAIL: the samples don't fit
-    // into the buffer.
+    // into the buffer, or can't be read.
     virtual HRESULT ReadAudioSamples(uint64_t firstSample, void* buffer, uint32_t bufferSize, uint32_t sampleCount,
         uint32_t* samplesRead, uint32_t* bytesRead) = 0;
 
@@ -667,7 +671,7 @@ struct IZelkClipMotionStream : IUnknown { // no identifier of its own
     virtual HRESULT GetSampleRate(float*) = 0;
     // The number of samples in the whole clip.
     virtual HRESULT GetSampleCount(uint32_t*) = 0;
-    // The number of floats in a sample: 3. The combined stream, which has no samples, says 4.
+    // The number of floats in a sample: 3. The combined stream, whose samples can't be read, says 4.
     virtual HRESULT GetAxisCount(uint32_t*) = 0;
     // Reads a range of samples; from sample 0, a count of 0 stands for all. If they can't be read, `samplesRead` is 0.
     // E_INVALIDARG: the stream is empty, or the range isn't within it. E_NOTIMPL: this is the combined stream, which
@@ -712,8 +716,8 @@ protected:
 
 // Shows pictures as OpenGL textures, which have 8 bits a channel. A helper serves one OpenGL context, which must be
 // current in every call, the last Release included; in another one, the helper would overwrite and delete the caller's
-// own textures. If the context is gone, release the helper while none is current. QueryInterface with
-// 2B0D350D-8C17-431F-88AD-1E7945DF2F9F gives the helper's device.
+// own textures. If the context is gone, release the helper while none is current. The last Release leaves no texture
+// bound. QueryInterface with 2B0D350D-8C17-431F-88AD-1E7945DF2F9F gives the helper's device.
 struct IZelkOpenGLInteropHelper : IUnknown { // no identifier
     // The format to develop pictures in: if they also have one size, they take turns in the same two textures. In any
     // other format each picture needs new textures.
@@ -736,7 +740,8 @@ struct IZelkPipelineDevice : IUnknown { // no identifier
     virtual HRESULT SetInstructionSet(uint32_t instructionSet) = 0;
     // The instruction set. "neon" is the built-in one on every processor.
     virtual HRESULT GetInstructionSet(uint32_t*) = 0;
-    // The device's number in its pipeline. That isn't its place in the iterator, which begins with the default device.
+    // The device's number in its pipeline. Its place in the iterator may differ, as that begins with the default
+    // device.
     virtual HRESULT GetIndex(uint32_t*) = 0;
     // A name by which users can choose.
     virtual HRESULT GetName(CFStringRef*) = 0;
@@ -784,8 +789,8 @@ protected:
     ~IZelkPipelineIterator() = default;
 };
 
-// Provides the codec's buffers, except for the frames that CreateReadJob reads. A caller may implement this interface
-// and install it with SetResourceManager; it is then called from several threads.
+// Provides the buffers for pictures and exports, and for copies of 3D LUTs on a device. A caller may implement this
+// interface and install it with SetResourceManager; it is then called from several threads.
 struct IZelkResourceManager : IUnknown {
     static constexpr REFIID id = zelk::iid("3C5C3C4A-812C-4AF0-99F0-06C6E197C189");
     // Allocates a buffer. Host memory needs ZelkResourceUsageHost and begins on a page. E_INVALIDARG: the type is
@@ -809,10 +814,10 @@ protected:
 };
 
 // The caller implements this interface. Its operations must not throw. The codec has one thread that reports reads, one
-// for pictures, one for exports and one for each preparation. Reports on a sidecar file come on the thread whose
-// operation reads or writes it, before that operation returns: keep the objects that it works with until then. The
-// library holds no lock meanwhile, so a callback may call anything but WaitForJobs. Objects and texts are lent for the
-// length of the call; call AddRef to keep an object.
+// for pictures, one for exports and one for each preparation. Reports on a sidecar file come from the thread that reads
+// or writes it, in the middle of the operation: until that returns, keep the objects that it works with. The library
+// holds no lock meanwhile, so a callback may call anything but WaitForJobs. Objects and texts are lent for the length
+// of the call; call AddRef to keep an object.
 struct IZelkCallback : IUnknown {
     // A read has ended. `frame` is null unless the result is S_OK. E_UNEXPECTED: the frame was dropped from the
     // recording. E_OUTOFMEMORY: there is no room for it.
@@ -823,10 +828,10 @@ struct IZelkCallback : IUnknown {
     // `image` is null unless the result is S_OK. S_OK also comes for a frame with damaged data; the damaged parts
     // of the picture are then wrong.
     virtual void ProcessComplete(IZelkJob* job, HRESULT result, IZelkProcessedImage* image) = 0;
-    // How far an export is, from 0 to just below 1.
+    // How far an export is: from 0 towards 1, which it never reaches.
     virtual void TrimProgress(IZelkJob* job, float progress) = 0;
-    // An export has ended. S_OK: the new clip is complete on the disk. E_FAIL: there is no new clip, mostly because the
-    // disk is full or a frame is damaged at its beginning.
+    // An export has ended. S_OK: the new clip is complete on the disk. E_FAIL: there is no new clip, mostly because it
+    // can't be written or the clip is damaged.
     virtual void TrimComplete(IZelkJob* job, HRESULT result) = 0;
     // A value in the sidecar file was ignored. Line 0 means that the message is about no line in particular.
     virtual void SidecarParseWarning(IZelkClip* clip, CFStringRef path, uint64_t line, CFStringRef message) = 0;
@@ -843,8 +848,9 @@ protected:
 // Opens clips and owns all threads. Clips, frames, jobs and pictures keep their codec and its threads alive.
 struct IZelkCodec : IUnknown {
     static constexpr REFIID id = zelk::iid("1B63C1B6-8104-459F-80ED-734FA020C3BD");
-    // E_INVALIDARG: no path. E_FAIL: the file is no clip, is damaged or comes from a camera that isn't supported, the
-    // pipeline doesn't work here, or its threads can't be started.
+    // A clip from several cards needs their files beside it ("A001.zelk2"); without the second, you get the first
+    // card's frames alone. E_INVALIDARG: no path. E_FAIL: the file is no clip, is damaged or incomplete, or comes from
+    // a camera that isn't supported; the pipeline doesn't work here, or its threads can't be started.
     virtual HRESULT OpenClip(CFStringRef path, IZelkClip** clip) = 0;
     // Does the same with another anamorphic ratio; pass null for the clip's own.
     virtual HRESULT OpenClipWithAnamorphicOverride(
@@ -868,9 +874,9 @@ protected:
     ~IZelkCodec() = default;
 };
 
-// Settings of the codec. The pipeline is set up by the first OpenClip, even if that can't open its clip, or by the
-// first preparation. From then on it can't be changed, and a new thread count, resource manager or instruction set has
-// no effect.
+// Settings of the codec. The first OpenClip sets the pipeline up, even if the file is no clip, and so does the first
+// preparation. Once that has succeeded, the pipeline can't be changed, and a new thread count, resource manager or
+// instruction set has no effect.
 struct IZelkConfiguration : IUnknown {
     static constexpr REFIID id = zelk::iid("020026C4-F2EC-453E-BC26-7F3B5A1E208D");
     // Chooses the pipeline; it is ZelkPipelineCpu at first. A device's context and command queue, here and wherever
@@ -899,7 +905,8 @@ struct IZelkConfiguration : IUnknown {
     // Whether SetAnamorphicFromMetadata is on.
     virtual HRESULT GetAnamorphicFromMetadata(bool*) = 0;
     // If on, a clip without an override follows the anamorphic ratio in its metadata. Off at first. Set it before you
-    // open clips. If that metadata changes later, pictures and IZelkFrameSizes follow, but the clip's own sizes don't.
+    // open clips. If that metadata changes later, pictures and IZelkFrameSizes follow, but the clip's own sizes stay as
+    // you first got them.
     virtual HRESULT SetAnamorphicFromMetadata(bool) = 0;
 
 protected:
@@ -937,7 +944,7 @@ struct IZelkConstants : IUnknown {
     // The same as in IZelkFrameProcessingAttributes, at an analog gain of 1.
     virtual HRESULT GetFrameAttributeList(
         CFStringRef cameraType, ZelkFrameAttribute attribute, VARIANT* values, uint32_t* count, bool* readOnly) = 0;
-    // The same as in IZelkClipProcessingAttributes, at this analog gain; read-only unless the gain is constant.
+    // The same as in IZelkClipProcessingAttributes, at this analog gain; also read-only if the gain isn't constant.
     virtual HRESULT GetIsoList(CFStringRef cameraType, uint32_t gainIsConstant, uint32_t* values, uint32_t* count,
         bool* readOnly, float analogGain) = 0;
 
@@ -1007,13 +1014,13 @@ struct IZelkToneCurve : IUnknown {
     static constexpr REFIID id = zelk::iid("7E40C13D-3575-46B5-B2B7-85DAE1EEFD77");
     // The values of "Corvantine Film", "Corvantine Extended Video" or "Corvantine Custom". For the last the white level
     // is 0, which makes everything black: choose another before you call EvaluateToneCurve or set it on a clip.
-    // E_INVALIDARG: another gamma, or no such camera.
+    // E_INVALIDARG: another gamma, or no such camera or generation.
     virtual HRESULT GetToneCurve(CFStringRef cameraType, CFStringRef gamma, uint32_t generation, float* contrast,
         float* saturation, float* midpoint, float* highlights, float* shadows, float* blackLevel, float* whiteLevel,
         uint16_t* videoBlackLevel) = 0;
     // Fills the array with the curve, from the value for an input of 0 to that for 1. The input is a value in
-    // "Corvantine Film". Saturation and video black level have no influence. E_INVALIDARG: `count` is 0, or there is no
-    // such camera.
+    // "Corvantine Film". It leaves out saturation and video black level, though pictures have them. E_INVALIDARG:
+    // `count` is 0, or there is no such camera or generation.
     virtual HRESULT EvaluateToneCurve(CFStringRef cameraType, uint32_t generation, uint16_t videoBlackLevel,
         float* values, uint32_t count, float contrast, float saturation, float midpoint, float highlights,
         float shadows, float blackLevel, float whiteLevel) = 0;
