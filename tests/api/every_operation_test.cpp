@@ -350,8 +350,10 @@ TEST(EveryOperation, GetsOverAFailedAllocationWithABackEnd)
     for (const Operation& operation : operations) {
         const std::string_view call = operation.call;
         if (call.find("evice") != call.npos || call.find("ProcessJob") != call.npos ||
-            call.find("GetResourceGpu") != call.npos)
-            failAllocations(operation, ZelkPipelineMetal);
+            call.find("GetResourceGpu") != call.npos) {
+            for (const ZelkPipeline pipeline : {ZelkPipelineMetal, ZelkPipelineOpenCL})
+                failAllocations(operation, pipeline);
+        }
     }
 }
 

@@ -1,5 +1,5 @@
 // A decode back-end for tests. Its device memory is ordinary memory that only its own operations may use. It develops a
-// frame by filling the picture with the first byte of the decoded buffer. It ends the process when a context is
+// frame by copying the decoded buffer into the picture, as far as there is room. It ends the process when a context is
 // released before a resource or pipeline that was made in it.
 
 #include "fake_back_end.h"
@@ -51,7 +51,7 @@ private:
 ContextsInUse& inUse = *new ContextsInUse;
 
 struct Resource {
-    uint64_t size;
+    uint64_t size, usage;
     unsigned char bytes[];
 };
 
@@ -97,12 +97,15 @@ public:
     void shutdown() override { steps.clear(); }
     bool submitFrameJob(uint32_t, const ProcessingParameters*, const FrameJobRequest* request, void* job) override
     {
-        const auto* decoded = static_cast<const Resource*>(request->buffers.decodedResource.pointer);
+        const JobBuffer& upload = request->buffers.stagingResource;
+        const auto* staging = static_cast<const Resource*>(upload.pointer);
+        auto* decoded = static_cast<Resource*>(request->buffers.decodedResource.pointer);
         auto* image = static_cast<Resource*>(request->buffers.processedResource.pointer);
         if (!decoded || !image) return false;
         const std::lock_guard lock(mutex);
-        steps.emplace_back([=, dispatcher = dispatcher] {
-            std::memset(image->bytes, decoded->bytes[0], image->size);
+        steps.emplace_back([=, size = upload.size, dispatcher = dispatcher] {
+            if (staging) std::memcpy(decoded->bytes, staging->bytes, size);
+            std::memcpy(image->bytes, decoded->bytes, std::min(image->size, decoded->size));
             dispatcher->onJobStepDone(true, job);
         });
         return true;
@@ -127,17 +130,18 @@ private:
 
 class Services final : public DecoderServices {
 public:
-    void* allocateResource(void* context, void*, uint64_t size, uint32_t) override
+    void* allocateResource(void* context, void*, uint64_t size, uint32_t usage) override
     {
-        auto* resource = static_cast<Resource*>(::operator new(sizeof(Resource) + size));
+        auto* resource = static_cast<Resource*>(std::calloc(1, sizeof(Resource) + size));
         resource->size = size;
+        resource->usage = usage;
         inUse.add(context);
         return resource;
     }
     void releaseResource(void* context, void*, void* resource) override
     {
         inUse.remove(context);
-        ::operator delete(resource);
+        std::free(resource);
     }
     void reserved5() override {}
     DecoderDeviceList* getDeviceList(uint32_t, uint32_t) override { return &devices; }
@@ -164,11 +168,18 @@ public:
     }
     void* reserved13() override { return nullptr; }
     void reserved14() override {}
-    void* mapResource(void*, void*, void* resource, uint64_t, uint64_t offset, uint32_t) override
+    // The device sees what the processor writes only when the mapping ends.
+    void* mapResource(void*, void*, void* resource, uint64_t, uint64_t, uint32_t) override
     {
-        return bytesOf(resource) + offset;
+        const auto& source = *static_cast<const Resource*>(resource);
+        if (source.usage == ZelkResourceUsageDevice) return nullptr; // out of the processor's reach
+        return std::memcpy(std::malloc(source.size), source.bytes, source.size);
     }
-    void unmapResource(void*, void*, void*, void*, uint32_t) override {}
+    void unmapResource(void*, void*, void* resource, void* hostPointer, uint32_t) override
+    {
+        std::memcpy(bytesOf(resource), hostPointer, static_cast<const Resource*>(resource)->size);
+        std::free(hostPointer);
+    }
     void* getResourceHostPointer(void* resource) override { return bytesOf(resource); }
     void reserved18() override {}
     uint32_t getPreferredTextureFormat() override { return ZelkResourceFormatBgra8; }

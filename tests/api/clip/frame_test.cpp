@@ -29,6 +29,19 @@ struct ForeignFrameAttributes final : Object<IZelkFrameProcessingAttributes> {
 
 class FrameTest : public CodecTest {
 protected:
+    // The manual decoders can use the buffer too. It must outlast the work on the frame.
+    AlignedBuffer<uint8_t> readIntoBuffer(IZelkClip& clip, uint64_t index)
+    {
+        uint32_t size = 0;
+        const auto clipEx = query<IZelkClipEx>(clip);
+        EXPECT_EQ(clipEx->GetRawFrameBufferSize(index, &size), S_OK);
+        auto buffer = makeAlignedBuffer<uint8_t>(size, systemPageSize());
+        IZelkJob* job = nullptr;
+        EXPECT_EQ(clipEx->CreateReadJobIntoBuffer(index, buffer.get(), size, &job), S_OK);
+        EXPECT_EQ(finish(job), S_OK);
+        return buffer;
+    }
+
     HRESULT develop(
         IZelkClipProcessingAttributes* clipAttributes = nullptr, IZelkFrameProcessingAttributes* attributes = nullptr)
     {
@@ -120,14 +133,8 @@ TEST_F(FrameTest, ManualDecodersDoTheSameInTwoJobs)
         const auto decoded = makeAlignedBuffer<uint8_t>(decodedSize, systemPageSize());
         const auto processed = makeAlignedBuffer<uint8_t>(processedSize, systemPageSize());
 
-        uint32_t bufferSize = 0;
-        const auto clipEx = query<IZelkClipEx>(*clip);
-        EXPECT_EQ(clipEx->GetRawFrameBufferSize(0, &bufferSize), S_OK);
-        const auto bitstream = makeAlignedBuffer<uint8_t>(bufferSize, systemPageSize());
+        const auto bitstream = readIntoBuffer(*clip, 0);
         IZelkJob* job = nullptr;
-        ASSERT_EQ(clipEx->CreateReadJobIntoBuffer(0, bitstream.get(), bufferSize, &job), S_OK);
-        ASSERT_EQ(finish(job), S_OK);
-
         ASSERT_EQ(decoder->CreateDecodeJob(state.data(), bitstream.get(), decoded.get(), &job), S_OK);
         ASSERT_EQ(finish(job), S_OK);
         EXPECT_FALSE(image);
@@ -441,27 +448,48 @@ TEST_F(FrameTest, JobsTakeEachChoiceAsAWhole)
     done = true;
 }
 
-// The processor decodes into the back-end's memory, and the back-end develops the frame from there.
+// The processor decodes into memory that it shares with the device, or else into memory that the back-end copies from.
+// The tests' back-end returns what the device received as the picture.
 TEST_F(FrameTest, ABackEndDevelopsWhatTheProcessorDecoded)
 {
     ASSERT_EQ(decoderPluginManager().setPluginDirectory(std::string(ZELK_BACK_END_FOLDER)), 1);
-    ASSERT_EQ(codec->configuration().SetPipeline(ZelkPipelineMetal, nullptr, nullptr), S_OK);
-    const auto clip = openSample("variant1");
-    ASSERT_EQ(read(*clip, 0), S_OK);
-    for (int i = 0; i < 3; ++i) {
-        ASSERT_EQ(develop(), S_OK);
-        ZelkResourceType type{};
-        void* resource = nullptr;
-        image->GetResourceType(&type);
-        image->GetResource(&resource);
-        EXPECT_EQ(type, ZelkResourceTypeMetal);
-        EXPECT_NE(resource, nullptr);
+    for (const auto& [pipeline, type] :
+        {std::pair(ZelkPipelineMetal, ZelkResourceTypeMetal), {ZelkPipelineOpenCL, ZelkResourceTypeOpenCL}}) {
+        codec = Ref<ZelkCodec>::take(new ZelkCodec(*factory));
+        codec->SetCallback(callback.get());
+        ASSERT_EQ(codec->configuration().SetPipeline(pipeline, nullptr, nullptr), S_OK);
+        Ref<IZelkResourceManager> manager;
+        codec->configuration().GetResourceManager(Out(manager));
+        const auto decoder = query<IZelkManualDecoderGpu>(*codec);
+        const auto clip = openSample("variant1");
+        for (uint64_t i = 0; i < 3; ++i) {
+            const auto bitstream = readIntoBuffer(*clip, i);
+            frame->SetResourceFormat(ZelkResourceFormatBgraFloat); // a picture with room for all that was decoded
+            DecodeState state;
+            ASSERT_EQ(decoder->FillDecodeState(frame.get(), nullptr, nullptr, &state, sizeof state), S_OK);
+            ASSERT_EQ(develop(), S_OK);
+            const Ref<IZelkProcessedImage> picture = image;
+
+            const auto decoded = makeAlignedBuffer<uint8_t>(state.decodedBufferSize, systemPageSize());
+            std::fill_n(decoded.get(), state.decodedBufferSize, 0);
+            IZelkJob* job = nullptr;
+            ASSERT_EQ(decoder->CreateDecodeJob(&state, bitstream.get(), decoded.get(), &job), S_OK);
+            ASSERT_EQ(finish(job), S_OK);
+
+            ZelkResourceType pictureType{};
+            void *resource = nullptr, *received = nullptr;
+            picture->GetResourceType(&pictureType);
+            picture->GetResource(&resource);
+            EXPECT_EQ(pictureType, type);
+            ASSERT_EQ(manager->GetResourceHostPointer(nullptr, nullptr, resource, type, &received), S_OK);
+            EXPECT_EQ(std::memcmp(received, decoded.get(), state.decodedBufferSize), 0) << "frame " << i;
+        }
+        HRESULT prepared = E_FAIL;
+        callback->onPrepare = [&](void*, HRESULT result) { prepared = result; };
+        EXPECT_EQ(codec->PreparePipeline(pipeline, nullptr, nullptr, nullptr), S_OK);
+        codec->WaitForJobs();
+        EXPECT_EQ(prepared, S_OK);
     }
-    HRESULT prepared = E_FAIL;
-    callback->onPrepare = [&](void*, HRESULT result) { prepared = result; };
-    EXPECT_EQ(codec->PreparePipeline(ZelkPipelineMetal, nullptr, nullptr, nullptr), S_OK);
-    codec->WaitForJobs();
-    EXPECT_EQ(prepared, S_OK);
 }
 
 // The caller provides the back-end's resources itself.
@@ -483,7 +511,8 @@ TEST_F(FrameTest, ABackEndWorksOnResourcesOfTheCaller)
     manager->CreateResource(
         nullptr, nullptr, state.processedBufferSize, ZelkResourceTypeMetal, ZelkResourceUsageDevice, &processed);
     manager->GetResourceHostPointer(nullptr, nullptr, decoded, ZelkResourceTypeMetal, &mapped);
-    static_cast<uint8_t*>(mapped)[0] = 77;
+    const uint32_t last = state.decodedBufferSize - 1;
+    static_cast<uint8_t*>(mapped)[last] = 77;
 
     IZelkJob* job = nullptr;
     EXPECT_EQ(
@@ -494,7 +523,7 @@ TEST_F(FrameTest, ABackEndWorksOnResourcesOfTheCaller)
     image->GetResource(&resource);
     EXPECT_EQ(resource, processed);
     manager->GetResourceHostPointer(nullptr, nullptr, resource, ZelkResourceTypeMetal, &mapped);
-    EXPECT_EQ(static_cast<uint8_t*>(mapped)[state.processedBufferSize - 1], 77);
+    EXPECT_EQ(static_cast<uint8_t*>(mapped)[last], 77);
     image = nullptr;
     for (void* owned : {decoded, processed}) manager->ReleaseResource(nullptr, nullptr, owned, ZelkResourceTypeMetal);
 }
