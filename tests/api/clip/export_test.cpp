@@ -245,8 +245,6 @@ TEST_F(ExportTest, CarriesTheGivenSettings)
         }
         return record;
     };
-    const auto clip = makeClip({.frameMetadata = [&](uint32_t number) { return record(number, number); }});
-    const auto attributes = cloneAttributes<IZelkClipProcessingAttributes>(*clip);
     const struct {
         ZelkClipAttribute attribute;
         Value value;
@@ -257,33 +255,42 @@ TEST_F(ExportTest, CarriesTheGivenSettings)
         {ZelkClipAttributeHighlights, Value(0.75f)}, {ZelkClipAttributeShadows, Value(1.25f)},
         {ZelkClipAttributeBlackLevel, Value(-0.5f)}, {ZelkClipAttributeWhiteLevel, Value(1.75f)},
         {ZelkClipAttributeVideoBlackLevel, Value(uint16_t(1))}};
-    for (const auto& [attribute, value] : settings) {
-        EXPECT_EQ(attributes->SetClipAttribute(attribute, value), S_OK) << std::hex << attribute;
-    }
-    ASSERT_EQ(read(*clip, 2), S_OK);
-    const auto frameAttributes = cloneAttributes<IZelkFrameProcessingAttributes>(*frame);
-    EXPECT_EQ(frameAttributes->SetFrameAttribute(ZelkFrameAttributeKelvin, Value(3200u)), S_OK);
+    for (const bool isCopy : {true, false}) {
+        SCOPED_TRACE(isCopy ? "a copy of the settings" : "the clip and the frame themselves");
+        std::filesystem::remove(path);
+        const auto clip = makeClip({.frameMetadata = [&](uint32_t number) { return record(number, number); }});
+        const auto attributes = isCopy ? cloneAttributes<IZelkClipProcessingAttributes>(*clip)
+                                       : query<IZelkClipProcessingAttributes>(*clip);
+        for (const auto& [attribute, value] : settings) {
+            EXPECT_EQ(attributes->SetClipAttribute(attribute, value), S_OK) << std::hex << attribute;
+        }
+        ASSERT_EQ(read(*clip, 2), S_OK);
+        const auto frameAttributes = isCopy ? cloneAttributes<IZelkFrameProcessingAttributes>(*frame)
+                                            : query<IZelkFrameProcessingAttributes>(*frame);
+        EXPECT_EQ(frameAttributes->SetFrameAttribute(ZelkFrameAttributeKelvin, Value(3200u)), S_OK);
 
-    IZelkJob* job = nullptr;
-    ASSERT_EQ(clip->CreateTrimJob(Text(path), 2, 2, attributes.get(), frameAttributes.get(), &job), S_OK);
-    EXPECT_EQ(attributes->SetClipAttribute(ZelkClipAttributeContrast, Value(1.0f)), S_OK) << "too late for the export";
-    EXPECT_EQ(frameAttributes->SetFrameAttribute(ZelkFrameAttributeKelvin, Value(5600u)), S_OK);
-    ASSERT_EQ(finish(job), S_OK);
-    const auto copy = openClip(*codec, path);
-    const auto copied = query<IZelkClipProcessingAttributes>(*copy);
-    for (const auto& [attribute, value] : settings) {
-        const auto get = [&, code = attribute](VARIANT* out) { return copied->GetClipAttribute(code, out); };
-        EXPECT_EQ(valueFrom(get), describe(value));
-    }
-    ASSERT_EQ(read(*copy, 1), S_OK);
-    const auto read = query<IZelkFrameProcessingAttributes>(*frame);
-    EXPECT_EQ(
-        valueFrom([&](VARIANT* out) { return read->GetFrameAttribute(ZelkFrameAttributeKelvin, out); }), "u32 3200");
+        IZelkJob* job = nullptr;
+        ASSERT_EQ(clip->CreateTrimJob(Text(path), 2, 2, attributes.get(), frameAttributes.get(), &job), S_OK);
+        EXPECT_EQ(attributes->SetClipAttribute(ZelkClipAttributeContrast, Value(1.0f)), S_OK)
+            << "too late for the export";
+        EXPECT_EQ(frameAttributes->SetFrameAttribute(ZelkFrameAttributeKelvin, Value(5600u)), S_OK);
+        ASSERT_EQ(finish(job), S_OK);
+        const auto copy = openClip(*codec, path);
+        const auto copied = query<IZelkClipProcessingAttributes>(*copy);
+        for (const auto& [attribute, value] : settings) {
+            const auto get = [&, code = attribute](VARIANT* out) { return copied->GetClipAttribute(code, out); };
+            EXPECT_EQ(valueFrom(get), describe(value));
+        }
+        ASSERT_EQ(read(*copy, 1), S_OK);
+        const auto read = query<IZelkFrameProcessingAttributes>(*frame);
+        EXPECT_EQ(valueFrom([&](VARIANT* out) { return read->GetFrameAttribute(ZelkFrameAttributeKelvin, out); }),
+            "u32 3200");
 
-    ZelkMetadataPerFrameRecord expected = record(3, 2), written;
-    expected.whiteBalanceKelvin = 3200;
-    openReader(path)->readFrame(1, &written, {}, 0);
-    EXPECT_EQ(std::memcmp(&written, &expected, sizeof expected), 0);
+        ZelkMetadataPerFrameRecord expected = record(3, 2), written;
+        expected.whiteBalanceKelvin = 3200;
+        openReader(path)->readFrame(1, &written, {}, 0);
+        EXPECT_EQ(std::memcmp(&written, &expected, sizeof expected), 0);
+    }
 }
 
 // The file has an older value of one of the settings, and none of the other.

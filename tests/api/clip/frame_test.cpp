@@ -263,6 +263,30 @@ TEST_F(FrameTest, SettingsOfOneJobDoNotTouchTheNext)
     EXPECT_EQ(develop(nullptr, foreign.get()), E_INVALIDARG);
 }
 
+TEST_F(FrameTest, AClipAndAFrameServeAsSettings)
+{
+    const auto clip = openSample("variant1"), changedClip = openSample("variant1");
+    ASSERT_EQ(read(*changedClip, 0), S_OK);
+    const Ref<IZelkFrame> changedFrame = frame;
+    const auto clipSettings = query<IZelkClipProcessingAttributes>(*changedClip);
+    const auto frameSettings = query<IZelkFrameProcessingAttributes>(*changedFrame);
+    EXPECT_EQ(clipSettings->SetClipAttribute(ZelkClipAttributeGamma, Value("Rec.709")), S_OK);
+    EXPECT_EQ(frameSettings->SetFrameAttribute(ZelkFrameAttributeExposure, Value(1.5f)), S_OK);
+    const auto picture = [&](IZelkClipProcessingAttributes* ofClip, IZelkFrameProcessingAttributes* ofFrame) {
+        EXPECT_EQ(develop(ofClip, ofFrame), S_OK);
+        return pixels();
+    };
+
+    ASSERT_EQ(read(*clip, 0), S_OK);
+    const std::vector<uint8_t> unchanged = picture(nullptr, nullptr);
+    EXPECT_NE(picture(clipSettings.get(), nullptr), unchanged);
+    EXPECT_NE(picture(nullptr, frameSettings.get()), unchanged);
+    const std::vector<uint8_t> changed = picture(clipSettings.get(), frameSettings.get());
+    frame = changedFrame;
+    EXPECT_EQ(picture(clipSettings.get(), frameSettings.get()), changed);
+    EXPECT_EQ(picture(nullptr, nullptr), changed);
+}
+
 TEST_F(FrameTest, AJobWithoutMemoryCanBeSubmittedLater)
 {
     const auto memory = Ref<ScarceMemory>::take(new ScarceMemory);
