@@ -61,7 +61,7 @@ struct JobBufferSet {
     JobBuffer lutResource;
     void* context = nullptr; // the resources belong to these two
     void* commandQueue = nullptr;
-    JobBuffer stagingResource;
+    JobBuffer stagingResource; // if there is one, the back-end copies the decoded frame from it to decodedResource
     JobBuffer hostResult; // a back-end may leave its result here
     JobBuffer extraResource;
 };
