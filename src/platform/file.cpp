@@ -1,6 +1,7 @@
 #include "platform/file.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <cerrno>
 #include <fcntl.h>
@@ -28,6 +29,42 @@ bool isSameFile(const struct stat& file, const struct stat& other)
     return file.st_dev == other.st_dev && file.st_ino == other.st_ino;
 }
 
+constexpr char accessListName[] = "system.posix_acl_access";
+
+// Gives a new file the access list of the one that it will replace, which lets further users and groups read it. If the
+// new file has another owner or group, the list then names the old one. Returns false when there is no list.
+bool copyAccessList(int file, const char* replaced, const struct stat& old, const struct stat& own)
+{
+    enum Kind : uint16_t { Owner = 1, User = 2, Group = 4, FurtherGroup = 8, Mask = 16 };
+    struct Entry {
+        uint16_t kind, rights;
+        uint32_t id;
+    };
+    struct {
+        uint32_t version;
+        std::array<Entry, 512> entries; // in the order of their kinds
+    } list;
+    const ssize_t size = getxattr(replaced, accessListName, &list, sizeof list - 2 * sizeof(Entry));
+    if (size <= 0) return false;
+
+    auto end = list.entries.begin() + size_t(size) / sizeof(Entry);
+    const auto name = [&](uint32_t id, Kind kind, Kind ownKind) {
+        end = std::remove_if(
+            list.entries.begin(), end, [&](const Entry& entry) { return entry.kind == kind && entry.id == id; });
+        const auto place = std::ranges::find(list.entries.begin(), end, ownKind, &Entry::kind);
+        const auto mask = std::ranges::find(place, end, Mask, &Entry::kind);
+        if (mask == end) return;
+        mask->rights |= 4; // else nobody who is named could read
+        std::copy_backward(place + 1, end, end + 1);
+        place[1] = {kind, place->rights, id};
+        ++end;
+    };
+    if (own.st_uid != old.st_uid) name(old.st_uid, User, Owner);
+    if (own.st_gid != old.st_gid) name(old.st_gid, FurtherGroup, Group);
+    const size_t count = size_t(end - list.entries.begin());
+    return fsetxattr(file, accessListName, &list, sizeof list.version + count * sizeof(Entry), 0) == 0;
+}
+
 // Lets the same users read a new file as the one that it will replace. Where that isn't possible, everybody may.
 void copyAccess(int file, const char* replaced, const struct stat& old)
 {
@@ -35,15 +72,10 @@ void copyAccess(int file, const char* replaced, const struct stat& old)
     if (fchown(file, old.st_uid, old.st_gid) != 0) std::ignore = fchown(file, uid_t(-1), old.st_gid);
     struct stat own = {};
     fstat(file, &own);
-    const bool sameOwner = own.st_uid == old.st_uid, sameGroup = own.st_gid == old.st_gid;
-    bool sameReaders = old.st_mode & S_IRGRP ? sameGroup : sameOwner;
-
-    constexpr char listName[] = "system.posix_acl_access"; // the list names further users and groups
-    char list[4096];
-    const ssize_t size = getxattr(replaced, listName, list, sizeof list);
-    fremovexattr(file, listName); // the folder may have given it one
-    if (size > 0) sameReaders = sameOwner && sameGroup && fsetxattr(file, listName, list, size_t(size), 0) == 0;
-    fchmod(file, (old.st_mode & 0777) | (sameReaders ? 0 : 0444)); // the umask may have taken some away
+    if (copyAccessList(file, replaced, old, own)) return;
+    fremovexattr(file, accessListName); // the folder may have given it one
+    const bool losesReaders = old.st_mode & S_IRGRP ? own.st_gid != old.st_gid : own.st_uid != old.st_uid;
+    fchmod(file, (old.st_mode & 0777) | (losesReaders ? 0444 : 0)); // the umask may have taken some away
 }
 
 } // namespace

@@ -367,49 +367,57 @@ TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceItIsSaved)
     umask(usual);
 }
 
-// An access list lets one more user read.
-constexpr char accessList[] = "system.posix_acl_access";
-constexpr struct {
-    uint32_t version = 2;
-    struct {
-        uint16_t kind, rights;
-        uint32_t id;
-    } entries[5] = {{0x01, 6, ~0u}, {0x02, 4, 90}, {0x04, 0, ~0u}, {0x10, 4, ~0u}, {0x20, 0, ~0u}};
-} oneMoreReader;
-
 TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceAnotherSavesIt)
 {
     if (geteuid() != 0) GTEST_SKIP() << "only root can become another user";
-    constexpr uid_t owner = 12, saver = 56;
+    constexpr uid_t owner = 12, saver = 56, listed = 90, stranger = 91;
     constexpr gid_t shared = 34, other = 78;
+    const auto become = [](uid_t user, gid_t group) {
+        EXPECT_EQ(seteuid(0) + setgroups(1, &group) + setegid(group) + seteuid(user), 0);
+    };
+    const auto readers = [&] {
+        std::string found;
+        for (const auto& [name, user, group] :
+            {std::tuple('o', owner, shared), {'s', stranger, shared}, {'l', listed, other}, {'x', stranger, other}}) {
+            become(user, group);
+            if (std::ifstream(path)) found += name;
+        }
+        become(0, 0);
+        return found;
+    };
+    // As the system stores it: besides the owner, one more user may read.
+    const struct {
+        uint32_t version = 2;
+        struct {
+            uint16_t kind, rights;
+            uint32_t id;
+        } entries[5] = {{1, 6, ~0u}, {2, 4, listed}, {4, 0, ~0u}, {16, 4, ~0u}, {32, 0, ~0u}};
+    } accessList;
     const struct {
         uid_t owner;
         gid_t group;
-        mode_t mode, expected;
-        bool hasList = false;
-    } cases[] = {{owner, other, 0600, 0644}, {owner, other, 0640, 0644}, {owner, shared, 0600, 0644},
-        {owner, shared, 0640, 0640}, {saver, other, 0600, 0600}, {saver, other, 0640, 0644},
-        {owner, shared, 0640, 0644, true}, {saver, shared, 0640, 0640, true}};
+        mode_t mode;
+        bool hasList;
+        const char *before, *after;
+    } cases[] = {{owner, other, 0600, false, "o", "oslx"}, {owner, shared, 0640, false, "os", "os"},
+        {owner, 7, 0640, false, "o", "oslx"}, {saver, shared, 0600, false, "", ""},
+        {owner, shared, 0640, true, "ol", "ol"}, {owner, 7, 0640, true, "ol", "ol"},
+        {saver, shared, 0640, true, "l", "l"}};
     std::filesystem::permissions(folder / "", std::filesystem::perms::all);
     for (const auto& row : cases) {
         SCOPED_TRACE(&row - cases);
+        std::filesystem::remove(path);
         std::ofstream(path) << "{}";
         const ZelkSidecarFile sidecar = open();
         EXPECT_EQ(chown(path.c_str(), row.owner, row.group), 0);
         EXPECT_EQ(chmod(path.c_str(), row.mode), 0);
-        if (row.hasList && setxattr(path.c_str(), accessList, &oneMoreReader, sizeof oneMoreReader, 0) != 0) continue;
-        EXPECT_EQ(setgroups(1, &shared), 0);
-        EXPECT_EQ(seteuid(saver), 0);
+        if (row.hasList && setxattr(path.c_str(), "system.posix_acl_access", &accessList, sizeof accessList, 0) != 0)
+            continue;
+        EXPECT_EQ(readers(), row.before);
+        become(saver, shared);
         EXPECT_TRUE(sidecar.save());
-        EXPECT_EQ(seteuid(0), 0);
-        EXPECT_EQ(setgroups(0, nullptr), 0);
-        struct stat saved = {};
-        stat(path.c_str(), &saved);
-        EXPECT_EQ(saved.st_uid, saver);
-        EXPECT_EQ(saved.st_mode & 0777, row.expected);
-        const bool hasList = getxattr(path.c_str(), accessList, nullptr, 0) > 0;
-        EXPECT_EQ(hasList, row.hasList && row.owner == saver);
-        std::filesystem::remove(path);
+        become(0, 0);
+        EXPECT_EQ(readers(), row.after);
     }
 }
 
