@@ -45,6 +45,15 @@ void* map(uint64_t size)
     return start == MAP_FAILED ? nullptr : start;
 }
 
+// Without a huge page, a block needs no place of its own. The system joins such neighbours into one address range, of
+// which a process may have only 65,530. A huge page across two of them would stay until both are freed.
+void* mapSmallPages(uint64_t size)
+{
+    void* const block = map(size);
+    if (block) madvise(block, size, MADV_NOHUGEPAGE);
+    return block;
+}
+
 void* mapHugePages(uint64_t size)
 {
     const uint64_t searched = size + hugePageSize - systemPageSize();
@@ -69,9 +78,7 @@ Block makeBlock(uint64_t size)
     // The block ends with a whole huge page where that takes at most a third more.
     const uint64_t rounded = roundUp(size, hugePageSize);
     const uint64_t taken = rounded - size <= size / 3 ? rounded : inWholePages(size);
-    // Without a huge page it needs no place of its own. The system joins such neighbours, of which a process may have
-    // only 65,530.
-    return {taken < hugePageSize ? map(taken) : mapHugePages(taken), taken};
+    return {taken < hugePageSize ? mapSmallPages(taken) : mapHugePages(taken), taken};
 }
 
 void endBlock(const Block& block)
@@ -79,8 +86,8 @@ void endBlock(const Block& block)
     limitAccess(block.start, block.size, block.size); // the next owner of these addresses may use them all
     if (block.size < leastMapped)
         std::free(block.start);
-    else
-        munmap(block.start, block.size);
+    else if (munmap(block.start, block.size) != 0) // no address range is left to part it from its neighbours
+        madvise(block.start, block.size, MADV_DONTNEED);
 }
 
 struct Blocks {

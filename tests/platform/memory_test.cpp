@@ -6,6 +6,7 @@
 #include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <vector>
 
@@ -16,11 +17,14 @@
 namespace zelk {
 namespace {
 
-uint64_t addressesInUse()
+struct MemoryInUse {
+    uint64_t addresses = 0, resident = 0;
+};
+MemoryInUse memoryInUse()
 {
-    uint64_t pages = 0;
-    std::ifstream("/proc/self/statm") >> pages;
-    return pages * systemPageSize();
+    MemoryInUse pages;
+    std::ifstream("/proc/self/statm") >> pages.addresses >> pages.resident;
+    return {pages.addresses * systemPageSize(), pages.resident * systemPageSize()};
 }
 
 TEST(Memory, LargeBlocksTakeFewAddressesAndGiveThemBack)
@@ -30,20 +34,20 @@ TEST(Memory, LargeBlocksTakeFewAddressesAndGiveThemBack)
     std::free(large);
 
     constexpr uint64_t size = 3'000'000;
-    const uint64_t before = addressesInUse();
+    const uint64_t before = memoryInUse().addresses;
     std::vector<void*> blocks(20);
     for (void*& block : blocks) {
         block = alignedAlloc(size, 32);
         ASSERT_NE(block, nullptr);
         std::memset(block, 1, size);
     }
-    EXPECT_LT(addressesInUse(), before + 2 * size * blocks.size());
+    EXPECT_LT(memoryInUse().addresses, before + 2 * size * blocks.size());
 
     // The last one would keep the C library from giving up the addresses of the others.
     void* const last = blocks.back();
     blocks.pop_back();
     for (void* block : blocks) alignedFree(block);
-    EXPECT_LT(addressesInUse(), before + 4 * size);
+    EXPECT_LT(memoryInUse().addresses, before + 4 * size);
     alignedFree(last);
 }
 
@@ -67,6 +71,7 @@ TEST(Memory, OtherBlocksNeedNoNewPagesWhenTheyAreUsedAgain)
     }
 }
 
+#ifndef __SANITIZE_THREAD__ // which needs address ranges of its own
 // A process may have only so many address ranges, and the host needs some, too.
 TEST(Memory, BlocksWithoutHugePagesShareAddressRanges)
 {
@@ -80,6 +85,30 @@ TEST(Memory, BlocksWithoutHugePagesShareAddressRanges)
     EXPECT_LT(ranges() - before, 20);
     for (void* block : blocks) alignedFree(block);
 }
+
+TEST(Memory, FreedBlocksGiveTheirMemoryBackWhenTheHostHasTakenAllAddressRanges)
+{
+    std::vector<void*> blocks(40);
+    for (void*& block : blocks) {
+        block = alignedAlloc(1'200'000, 32);
+        std::memset(block, 1, 1'200'000);
+    }
+    uint64_t most = 0;
+    std::ifstream("/proc/sys/vm/max_map_count") >> most;
+    const uint64_t page = systemPageSize(), size = 2 * most * page;
+    auto* const host = static_cast<char*>(mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    ASSERT_NE(host, MAP_FAILED);
+    uint64_t taken = page;
+    while (taken < size && mprotect(host + taken, page, PROT_READ) == 0) taken += 2 * page;
+    EXPECT_LT(taken, size);
+
+    const uint64_t before = memoryInUse().resident;
+    for (size_t i = 1; i < blocks.size(); i += 2) alignedFree(blocks[i]);
+    EXPECT_LT(memoryInUse().resident, before - 15 * 1'200'000);
+    munmap(host, size);
+    for (size_t i = 0; i < blocks.size(); i += 2) alignedFree(blocks[i]);
+}
+#endif
 
 #ifdef __SANITIZE_ADDRESS__
 TEST(Memory, TheNextOwnerOfALargeBlocksAddressesMayUseThemAll)
