@@ -10,9 +10,11 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-// When a step finds no memory, the queue tries it again for a second: after each pause, or sooner when memory may have
-// come free.
+// When a step finds no memory, the queue tries it again after each pause, or sooner when memory may have come free. It
+// gives up after a second, but not before this many tries, as a caller's resource manager may itself wait before it
+// refuses.
 constexpr std::chrono::seconds patience{1};
+constexpr int leastTries = 100;
 constexpr std::chrono::milliseconds pause{10};
 
 } // namespace
@@ -86,8 +88,8 @@ void JobQueue::serveFirstJob(WorkerThread::Lock& lock)
 HRESULT JobQueue::runStep(ZelkQueuedJob& job, WorkerThread::Lock& lock)
 {
     using State = ZelkQueuedJob::State;
-    std::optional<Clock::time_point> lastTry;
-    while (job.state != State::Aborted) {
+    std::optional<Clock::time_point> end;
+    for (int tries = 1; job.state != State::Aborted; ++tries) {
         job.state = State::Running;
         memoryFreed = false;
         lock.unlock();
@@ -96,8 +98,8 @@ HRESULT JobQueue::runStep(ZelkQueuedJob& job, WorkerThread::Lock& lock)
         if (job.state == State::Running) job.state = State::Idle;
         if (result != E_OUTOFMEMORY) return result;
         const Clock::time_point now = Clock::now();
-        if (!lastTry) lastTry = now + patience;
-        if (now >= *lastTry) return result;
+        if (!end) end = now + patience;
+        if (now >= *end && tries > leastTries) return result;
         changed.wait_for(lock, pause, [this] { return memoryFreed; });
     }
     return S_OK;

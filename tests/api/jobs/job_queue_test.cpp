@@ -105,9 +105,13 @@ TEST_F(JobQueueTest, OnlySomeJobsCanBeAbortedInAStep)
 TEST_F(JobQueueTest, AStepWithoutMemoryIsTriedAgainForAWhile)
 {
     int tries = 0;
-    makeJob([&](TestJob&) { return ++tries < 5 ? E_OUTOFMEMORY : S_OK; })->Submit();
+    makeJob([&](TestJob&) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300)); // a resource manager may itself wait
+        return ++tries < 5 ? E_OUTOFMEMORY : S_OK;
+    })->Submit();
     codec->WaitForJobs();
     EXPECT_EQ(tries, 5);
+    EXPECT_EQ(results, std::vector<HRESULT>({S_OK}));
 
     const auto start = std::chrono::steady_clock::now();
     makeJob([&](TestJob&) {
