@@ -62,7 +62,7 @@ struct JobBufferSet {
     void* context = nullptr; // the resources belong to these two
     void* commandQueue = nullptr;
     JobBuffer stagingResource; // if there is one, the back-end copies the decoded frame from it to decodedResource
-    JobBuffer hostResult; // a back-end may leave its result here
+    JobBuffer hostResult;      // a back-end may leave its result here
     JobBuffer extraResource;
 };
 
