@@ -448,8 +448,8 @@ struct IZelkFrameProcessingAttributes : IUnknown {
     virtual HRESULT GetFrameAttribute(ZelkFrameAttribute attribute, VARIANT* value) = 0;
     // On a frame this changes the sidecar values of its clip (see IZelkFrame::SetMetadata), on a copy only the copy.
     // E_INVALIDARG: wrong attribute or type. A value out of range, an ISO that GetIsoList doesn't give, and any value
-    // of a read-only attribute are refused with E_FAIL on a frame and with E_INVALIDARG on a copy. Many cameras list
-    // ISO values but are read-only.
+    // of a read-only attribute are refused with E_FAIL on a frame and with E_INVALIDARG on a copy. Some cameras list
+    // ISO values that can't be set.
     virtual HRESULT SetFrameAttribute(ZelkFrameAttribute attribute, const VARIANT* value) = 0;
     // The same as IZelkClipProcessingAttributes::GetClipAttributeRange.
     virtual HRESULT GetFrameAttributeRange(
