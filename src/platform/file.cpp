@@ -48,18 +48,20 @@ bool copyAccessList(int file, const char* replaced, const struct stat& old, cons
     if (size <= 0) return false;
 
     auto end = list.entries.begin() + size_t(size) / sizeof(Entry);
+    const auto find = [&](Kind kind) { return std::ranges::find(list.entries.begin(), end, kind, &Entry::kind); };
+    if (find(Owner) == end || find(Group) == end || find(Mask) == end) return false;
     const auto name = [&](uint32_t id, Kind kind, Kind ownKind) {
-        end = std::remove_if(
-            list.entries.begin(), end, [&](const Entry& entry) { return entry.kind == kind && entry.id == id; });
-        const auto place = std::ranges::find(list.entries.begin(), end, ownKind, &Entry::kind);
-        const auto mask = std::ranges::find(place, end, Mask, &Entry::kind);
-        if (mask == end) return;
-        mask->rights |= 4; // else nobody who is named could read
+        const auto isNamed = [&](const Entry& entry) { return entry.kind == kind && entry.id == id; };
+        if (std::any_of(list.entries.begin(), end, isNamed)) return;
+        const auto place = find(ownKind);
         std::copy_backward(place + 1, end, end + 1);
         place[1] = {kind, place->rights, id};
         ++end;
     };
-    if (own.st_uid != old.st_uid) name(old.st_uid, User, Owner);
+    if (own.st_uid != old.st_uid) {
+        name(old.st_uid, User, Owner);
+        find(Mask)->rights |= 4; // an owner can read whatever the mask says, but a user who is named can't
+    }
     if (own.st_gid != old.st_gid) name(old.st_gid, FurtherGroup, Group);
     const size_t count = size_t(end - list.entries.begin());
     return fsetxattr(file, accessListName, &list, sizeof list.version + count * sizeof(Entry), 0) == 0;

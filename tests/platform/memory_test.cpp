@@ -88,13 +88,14 @@ TEST(Memory, BlocksWithoutHugePagesShareAddressRanges)
 
 TEST(Memory, FreedBlocksGiveTheirMemoryBackWhenTheHostHasTakenAllAddressRanges)
 {
+    uint64_t most = 0;
+    std::ifstream("/proc/sys/vm/max_map_count") >> most;
+    if (most > 1'000'000) GTEST_SKIP() << "it would take long to use up so many address ranges";
     std::vector<void*> blocks(40);
     for (void*& block : blocks) {
         block = alignedAlloc(1'200'000, 32);
         std::memset(block, 1, 1'200'000);
     }
-    uint64_t most = 0;
-    std::ifstream("/proc/sys/vm/max_map_count") >> most;
     const uint64_t page = systemPageSize(), size = 2 * most * page;
     auto* const host = static_cast<char*>(mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
     ASSERT_NE(host, MAP_FAILED);

@@ -402,7 +402,7 @@ TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceAnotherSavesIt)
     } cases[] = {{owner, other, 0600, false, "o", "oslx"}, {owner, shared, 0640, false, "os", "os"},
         {owner, 7, 0640, false, "o", "oslx"}, {saver, shared, 0600, false, "", ""},
         {owner, shared, 0640, true, "ol", "ol"}, {owner, 7, 0640, true, "ol", "ol"},
-        {saver, shared, 0640, true, "l", "l"}};
+        {saver, shared, 0640, true, "l", "l"}, {saver, 7, 0600, true, "", ""}};
     std::filesystem::permissions(folder / "", std::filesystem::perms::all);
     for (const auto& row : cases) {
         SCOPED_TRACE(&row - cases);
@@ -410,9 +410,9 @@ TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceAnotherSavesIt)
         std::ofstream(path) << "{}";
         const ZelkSidecarFile sidecar = open();
         EXPECT_EQ(chown(path.c_str(), row.owner, row.group), 0);
-        EXPECT_EQ(chmod(path.c_str(), row.mode), 0);
         if (row.hasList && setxattr(path.c_str(), "system.posix_acl_access", &accessList, sizeof accessList, 0) != 0)
             continue;
+        EXPECT_EQ(chmod(path.c_str(), row.mode), 0);
         EXPECT_EQ(readers(), row.before);
         become(saver, shared);
         EXPECT_TRUE(sidecar.save());
