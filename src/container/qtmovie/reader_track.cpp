@@ -1,4 +1,4 @@
-// Parses a "trak" atom. For each level of atoms, a table of rules says how to parse those that matter.
+// Parses a "trak" atom, with a function for each level of atoms in it.
 
 #include "container/qtmovie/reader_track.h"
 
@@ -15,25 +15,6 @@ constexpr uint64_t longestKeyText = 256;
 constexpr uint32_t acceptedWellKnownTypes[] = {
     1, 2, 3, 4, 5, 13, 14, 21, 22, 23, 24, 27, 28, 65, 66, 67, 70, 71, 72, 74, 75, 76, 77, 78, 79};
 
-struct UnfinishedTrack {
-    ReaderTrack track;
-    uint32_t displayWidth = unsetField; // 16.16
-};
-
-struct Rule {
-    uint32_t type;
-    void (*parse)(const AtomCursor& atom, UnfinishedTrack& unfinished);
-};
-
-template <const auto& rules>
-void parseLevel(const AtomCursor& parent, UnfinishedTrack& unfinished)
-{
-    for (AtomCursor atom = parent.firstChild(); atom; atom.next()) {
-        const auto rule = std::ranges::find(rules, atom.type(), &Rule::type);
-        if (rule != std::end(rules)) rule->parse(atom, unfinished);
-    }
-}
-
 // A table begins with its version, flags and entry count.
 constexpr uint64_t tableHeaderSize = 8;
 
@@ -44,24 +25,19 @@ uint32_t readEntryCount(const AtomCursor& atom, uint64_t entrySize)
     return count;
 }
 
-template <SampleTable ReaderTrack::*table, bool wide>
-void parseTable(const AtomCursor& atom, UnfinishedTrack& unfinished)
+SampleTable parseTable(const AtomCursor& atom, uint64_t entrySize)
 {
-    const uint32_t count = readEntryCount(atom, wide ? 8 : 4);
-    unfinished.track.*table = {atom.buffer(), atom.payloadOffset() + tableHeaderSize, count, wide};
+    return {atom.buffer(), atom.payloadOffset() + tableHeaderSize, readEntryCount(atom, entrySize), entrySize == 8};
 }
 
-template <RunCursor ReaderTrack::*cursor, const RunKind& kind>
-void parseRuns(const AtomCursor& atom, UnfinishedTrack& unfinished)
+RunCursor parseRuns(const AtomCursor& atom, const RunKind& kind)
 {
-    const uint32_t count = readEntryCount(atom, kind.fieldCount * 4);
-    unfinished.track.*cursor = {atom.buffer(), atom.payloadOffset() + tableHeaderSize, count, kind};
+    return {atom.buffer(), atom.payloadOffset() + tableHeaderSize, readEntryCount(atom, kind.fieldCount * 4), kind};
 }
 
-void parseSampleSizes(const AtomCursor& atom, UnfinishedTrack& unfinished)
+void parseSampleSizes(const AtomCursor& atom, ReaderTrack& track)
 {
     constexpr uint64_t headerSize = 12;
-    ReaderTrack& track = unfinished.track;
     track.fixedSampleSize = atom.readNumber(4);
     track.sampleCount = atom.readNumber(8);
     if (track.fixedSampleSize != 0) return;
@@ -167,7 +143,7 @@ SoundDescription parseSound(const AtomCursor& atom, ReaderTrack& track)
     return sound;
 }
 
-TimecodeDescription parseTimecode(const AtomCursor& atom, ReaderTrack&)
+TimecodeDescription parseTimecode(const AtomCursor& atom)
 {
     TimecodeDescription timecode;
     atom.readPayload(timecode.entry.data(), timecode.entry.size(), tableHeaderSize);
@@ -229,93 +205,94 @@ TimedMetadataDescription parseTimedMetadata(const AtomCursor& atom, ReaderTrack&
     return description;
 }
 
-template <auto parse>
-void describe(const AtomCursor& atom, UnfinishedTrack& unfinished)
-{
-    unfinished.track.description.emplace().media = parse(atom, unfinished.track);
-}
-
-// Indexed by the track type, which the "hdlr" atom has to tell first.
-constexpr decltype(Rule::parse) descriptionParsers[] = {
-    describe<parseVideo>, describe<parseSound>, describe<parseTimecode>, describe<parseTimedMetadata>};
-
-void parseDescription(const AtomCursor& atom, UnfinishedTrack& unfinished)
+// The "hdlr" atom has to come first, because it tells the track's type.
+void parseDescription(const AtomCursor& atom, ReaderTrack& track)
 {
     if (atom.readNumber(4) != 1) refuse("Only support 1 sample entry, file unsupported");
-    const auto type = size_t(unfinished.track.type);
-    if (type < std::size(descriptionParsers)) descriptionParsers[type](atom, unfinished);
+    if (track.type == TrackType::Video) track.description.emplace().media = parseVideo(atom, track);
+    if (track.type == TrackType::Sound) track.description.emplace().media = parseSound(atom, track);
+    if (track.type == TrackType::Timecode) track.description.emplace().media = parseTimecode(atom);
+    if (track.type == TrackType::TimedMetadata) track.description.emplace().media = parseTimedMetadata(atom, track);
 }
 
-constexpr Rule sampleTableRules[] = {
-    {code("stsd"), parseDescription},
-    {code("stts"), parseRuns<&ReaderTrack::timeToSample, timeToSampleRuns>},
-    {code("stsc"), parseRuns<&ReaderTrack::sampleToChunk, sampleToChunkRuns>},
-    {code("stsz"), parseSampleSizes},
-    {code("stco"), parseTable<&ReaderTrack::chunkOffsets, false>},
-    {code("co64"), parseTable<&ReaderTrack::chunkOffsets, true>},
-    {code("ctts"), parseRuns<&ReaderTrack::compositionOffsets, compositionOffsetRuns>},
-    {code("stss"), parseTable<&ReaderTrack::syncSamples, false>},
-};
+void parseSampleTables(const AtomCursor& parent, ReaderTrack& track)
+{
+    for (AtomCursor atom = parent.firstChild(); atom; atom.next()) {
+        if (atom.type() == code("stsd")) parseDescription(atom, track);
+        if (atom.type() == code("stts")) track.timeToSample = parseRuns(atom, timeToSampleRuns);
+        if (atom.type() == code("stsc")) track.sampleToChunk = parseRuns(atom, sampleToChunkRuns);
+        if (atom.type() == code("stsz")) parseSampleSizes(atom, track);
+        if (atom.type() == code("stco")) track.chunkOffsets = parseTable(atom, 4);
+        if (atom.type() == code("co64")) track.chunkOffsets = parseTable(atom, 8);
+        if (atom.type() == code("ctts")) track.compositionOffsets = parseRuns(atom, compositionOffsetRuns);
+        if (atom.type() == code("stss")) track.syncSamples = parseTable(atom, 4);
+    }
+}
 
-constexpr Rule mediaInformationRules[] = {
-    {code("stbl"), parseLevel<sampleTableRules>},
-};
+void parseMediaInformation(const AtomCursor& parent, ReaderTrack& track)
+{
+    for (AtomCursor atom = parent.firstChild(); atom; atom.next())
+        if (atom.type() == code("stbl")) parseSampleTables(atom, track);
+}
 
-void parseHandler(const AtomCursor& atom, UnfinishedTrack& unfinished)
+void parseHandler(const AtomCursor& atom, ReaderTrack& track)
 {
     constexpr uint32_t subtypes[] = {code("vide"), code("soun"), code("tmcd"), code("meta")};
     uint8_t handler[24];
     atom.readPayload(handler, sizeof handler);
     const auto known = std::ranges::find(subtypes, loadBigEndian<uint32_t>(&handler[8]));
-    if (known != std::end(subtypes)) unfinished.track.type = TrackType(known - subtypes);
+    if (known != std::end(subtypes)) track.type = TrackType(known - subtypes);
 }
 
-void parseMediaHeader(const AtomCursor& atom, UnfinishedTrack& unfinished)
+void parseMediaHeader(const AtomCursor& atom, ReaderTrack& track)
 {
     uint8_t header[24];
     atom.readPayload(header, sizeof header);
-    unfinished.track.timeScale = loadBigEndian<uint32_t>(&header[12]);
+    track.timeScale = loadBigEndian<uint32_t>(&header[12]);
 }
 
-constexpr Rule mediaRules[] = {
-    {code("hdlr"), parseHandler},
-    {code("mdhd"), parseMediaHeader},
-    {code("minf"), parseLevel<mediaInformationRules>},
-};
+void parseMedia(const AtomCursor& parent, ReaderTrack& track)
+{
+    for (AtomCursor atom = parent.firstChild(); atom; atom.next()) {
+        if (atom.type() == code("hdlr")) parseHandler(atom, track);
+        if (atom.type() == code("mdhd")) parseMediaHeader(atom, track);
+        if (atom.type() == code("minf")) parseMediaInformation(atom, track);
+    }
+}
 
-constexpr Rule editRules[] = {
-    {code("elst"), parseRuns<&ReaderTrack::edits, editRuns>},
-};
+void parseEdits(const AtomCursor& parent, ReaderTrack& track)
+{
+    for (AtomCursor atom = parent.firstChild(); atom; atom.next())
+        if (atom.type() == code("elst")) track.edits = parseRuns(atom, editRuns);
+}
 
-void parseTrackHeader(const AtomCursor& atom, UnfinishedTrack& unfinished)
+// Returns the display width, as 16.16.
+uint32_t parseTrackHeader(const AtomCursor& atom, ReaderTrack& track)
 {
     uint8_t header[84];
     atom.readPayload(header, sizeof header);
-    unfinished.track.duration = loadBigEndian<uint32_t>(&header[20]);
-    unfinished.displayWidth = loadBigEndian<uint32_t>(&header[76]);
+    track.duration = loadBigEndian<uint32_t>(&header[20]);
+    return loadBigEndian<uint32_t>(&header[76]);
 }
 
-void parseReferences(const AtomCursor& atom, UnfinishedTrack&)
+void checkReferences(const AtomCursor& atom)
 {
     uint8_t firstReference[12];
     atom.readPayload(firstReference, sizeof firstReference);
 }
 
-constexpr Rule trackRules[] = {
-    {code("tkhd"), parseTrackHeader},
-    {code("edts"), parseLevel<editRules>},
-    {code("tref"), parseReferences},
-    {code("mdia"), parseLevel<mediaRules>},
-};
-
 } // namespace
 
 std::optional<ReaderTrack> parseTrack(const AtomCursor& trak)
 {
-    UnfinishedTrack unfinished;
-    parseLevel<trackRules>(trak, unfinished);
-
-    ReaderTrack& track = unfinished.track;
+    ReaderTrack track;
+    uint32_t displayWidth = unsetField;
+    for (AtomCursor atom = trak.firstChild(); atom; atom.next()) {
+        if (atom.type() == code("tkhd")) displayWidth = parseTrackHeader(atom, track);
+        if (atom.type() == code("edts")) parseEdits(atom, track);
+        if (atom.type() == code("tref")) checkReferences(atom);
+        if (atom.type() == code("mdia")) parseMedia(atom, track);
+    }
     if (track.type == TrackType::Unknown || !track.chunkOffsets || !track.timeToSample) return std::nullopt;
     if (track.duration == unsetField || track.timeScale == unsetField || track.sampleCount == unsetField)
         return std::nullopt;
@@ -324,8 +301,8 @@ std::optional<ReaderTrack> parseTrack(const AtomCursor& trak)
 
     track.description->timeScale = track.timeScale;
     if (auto* timecode = std::get_if<TimecodeDescription>(&track.description->media)) {
-        if (unfinished.displayWidth == unsetField) return std::nullopt;
-        timecode->displayWidth = unfinished.displayWidth >> 16;
+        if (displayWidth == unsetField) return std::nullopt;
+        timecode->displayWidth = displayWidth >> 16;
     }
     if (auto* video = std::get_if<VideoDescription>(&track.description->media))
         video->hasCompositionOffsets = bool(track.compositionOffsets);
