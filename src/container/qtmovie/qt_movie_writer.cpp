@@ -218,15 +218,9 @@ void QTMovieWriter::flushPending()
     queuedBytes = 0;
     pendingCount = 0;
 
-    std::error_code failure;
-    try {
-        if (file.writeAt({pending.data(), count}, int64_t(position)) != int64_t(byteCount))
-            failure.assign(EIO, std::system_category());
-    } catch (const std::system_error& error) {
-        failure = error.code();
-    }
+    const bool isWritten = file.writeAt({pending.data(), count}, int64_t(position)) == int64_t(byteCount);
     for (size_t i = 0; i < count; ++i) notify(owners[i]);
-    if (failure) throw std::system_error(failure);
+    if (!isWritten) throw std::system_error(EIO, std::system_category());
 }
 
 void QTMovieWriter::notify(const QueueOwner& owner)
@@ -245,44 +239,20 @@ void QTMovieWriter::setMovieMetadata(std::string_view key, WellKnownDataType typ
         metadataKeys = &builder.addAtom(*metadata, code("keys"), Bytes(8));
         metadataItems = &builder.addAtom(*metadata, code("ilst"));
     }
-    if (const uint32_t index = findMetadataKey(key)) return replaceMetadataValue(index, value);
-
-    const uint32_t index = loadBigEndian<uint32_t>(&builder.readAtomData(*metadataKeys)[4]) + 1;
-    builder.appendAtomData(*metadataKeys, makeAtom(code("mdta"), key));
-    builder.writeNumber(*metadataKeys, index, 4);
-    const Bytes data = makeAtom(code("data"), uint32_t(type), uint32_t(0), Bytes(value.begin(), value.end()));
-    builder.appendAtomData(*metadataItems, makeAtom(index, data));
-}
-
-// Keys count from 1. Returns 0 for a new key.
-uint32_t QTMovieWriter::findMetadataKey(std::string_view key) const
-{
-    const std::span<const uint8_t> keys = builder.readAtomData(*metadataKeys);
-    uint32_t index = 0;
-    for (size_t offset = 8; offset < keys.size();) {
-        ++index;
-        const auto size = loadBigEndian<uint32_t>(&keys[offset]);
-        if (std::ranges::equal(keys.subspan(offset + 8, size - 8), key, {}, [](uint8_t byte) { return char(byte); }))
-            return index;
-        offset += size;
+    AtomNode*& item = itemOfKey[std::string(key)];
+    if (item) {
+        constexpr uint64_t valueOffset = 16; // behind the header of the "data" atom, the type and the locale
+        const uint64_t newSize = valueOffset + value.size();
+        builder.resizeAtom(*item, valueOffset, int64_t(newSize - builder.readAtomData(*item).size()));
+        builder.writeNumber(*item, newSize, 0);
+        builder.writeAtomData(*item, value, valueOffset);
+    } else {
+        const uint32_t index = loadBigEndian<uint32_t>(&builder.readAtomData(*metadataKeys)[4]) + 1;
+        builder.appendAtomData(*metadataKeys, makeAtom(code("mdta"), key));
+        builder.writeNumber(*metadataKeys, index, 4);
+        const Bytes data = makeAtom(code("data"), uint32_t(type), uint32_t(0), Bytes(value.begin(), value.end()));
+        item = &builder.addAtom(*metadataItems, index, data);
     }
-    return 0;
-}
-
-void QTMovieWriter::replaceMetadataValue(uint32_t keyIndex, std::span<const uint8_t> value)
-{
-    constexpr uint64_t itemHeader = 8, dataHeader = 16;
-    const std::span<const uint8_t> items = builder.readAtomData(*metadataItems);
-    size_t offset = 0;
-    while (loadBigEndian<uint32_t>(&items[offset + 4]) != keyIndex) offset += loadBigEndian<uint32_t>(&items[offset]);
-
-    const size_t valueOffset = offset + itemHeader + dataHeader;
-    const size_t oldSize = loadBigEndian<uint32_t>(&items[offset]) - itemHeader - dataHeader;
-    builder.resizeAtom(
-        *metadataItems, valueOffset + std::min(oldSize, value.size()), int64_t(value.size()) - int64_t(oldSize));
-    builder.writeAtomData(*metadataItems, value, valueOffset);
-    builder.writeNumber(*metadataItems, itemHeader + dataHeader + value.size(), offset);
-    builder.writeNumber(*metadataItems, dataHeader + value.size(), offset + itemHeader);
 }
 
 void QTMovieWriter::finish()

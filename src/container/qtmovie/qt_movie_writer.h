@@ -11,6 +11,7 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
@@ -94,9 +95,6 @@ private:
     void flushPending();
     void notify(const QueueOwner& owner);
 
-    uint32_t findMetadataKey(std::string_view key) const;
-    void replaceMetadataValue(uint32_t keyIndex, std::span<const uint8_t> value);
-
     void finishTracks();
     void writeFileStart(uint64_t headerPosition);
     uint64_t endOfData() const { return dataPosition + queuedBytes; }
@@ -127,6 +125,7 @@ private:
     AtomNode* metadata = nullptr;
     AtomNode* metadataKeys = nullptr;
     AtomNode* metadataItems = nullptr;
+    std::map<std::string, AtomNode*> itemOfKey;
 };
 
 } // namespace CVNQTMovie
