@@ -18,8 +18,9 @@ struct BlockCoding {
     uint32_t partitions = 1;                 // partitions that hold symbols up to there
     std::array<uint32_t, 4> partitionEnds{}; // the last index of each
     bool endsByCodeOnly = false;             // no index ends the block: in damaged data it wraps around
-    // Where each level goes in a coefficient pair, for the first block.
-    std::array<uint16_t, maxCoefficients> positions{};
+    // Where each level goes in a coefficient pair, for the first block. In the last step the index may go up to 16
+    // places beyond `last`.
+    std::array<uint16_t, maxCoefficients + 16> positions{};
 };
 
 // Coding order. An entry is rows x u + v, with horizontal frequency u and vertical frequency v.
@@ -73,6 +74,8 @@ constexpr BlockCoding threePlaneCoding(uint32_t scaleIndex, bool half)
             if (!isKept) coding.positions[i] = dropped(half ? shapes.half : shapes.full);
         }
     }
+    for (size_t i = coding.last + 1; i < coding.positions.size(); ++i)
+        coding.positions[i] = coding.positions[i - coding.last - 1]; // as the index wraps around
     return coding;
 }
 
@@ -81,6 +84,7 @@ constexpr BlockCoding cellCoding(uint32_t layoutVariant, uint32_t scaleIndex, bo
     const BlockShapes shapes = blockShapes(layoutVariant, scaleIndex);
     const BlockSize shape = half ? shapes.half : shapes.full;
     BlockCoding coding;
+    coding.positions.fill(dropped(shape));
     coding.last = shape.rows * shape.columns - 1;
     if (layoutVariant == 1)
         coding.partitionEnds = half ? std::array{0u, 6u, 14u, 31u} : std::array{2u, 14u, 30u, 63u};
@@ -105,7 +109,7 @@ constexpr BlockCoding cellCoding(uint32_t layoutVariant, uint32_t scaleIndex, bo
 
     // Read the first partition to its end even where only the DC is kept. Otherwise the next block would begin inside
     // this one.
-    for (; coding.last < coding.partitionEnds[0]; ++coding.last) coding.positions[coding.last + 1] = dropped(shape);
+    coding.last = std::max(coding.last, coding.partitionEnds[0]);
     for (uint32_t& end : coding.partitionEnds) end = std::min(end, coding.last);
     return coding;
 }

@@ -18,10 +18,11 @@ public:
     TileBitReader(const uint8_t* frame, uint64_t begin, uint64_t end) : frame(frame), next(begin), end(end)
     {
         refill();
+        lookAhead();
     }
 
     // Makes at least 56 bits ready.
-    void refill()
+    [[gnu::always_inline]] void refill()
     {
         cache |= (next + 8 <= end ? loadBigEndian<uint64_t>(frame + next) : loadLast(frame, next, end)) >> bits;
         next += (63 - bits) >> 3;
@@ -58,6 +59,21 @@ public:
     void fail() { next = end + 64; }
     bool overran() const { return next * 8 - bits > end * 8; }
 
+    // Looks up the next symbol pairs without skipping them. Each look-up waits for the length that the one before it
+    // found, so call this early, and the processor does other work meanwhile. The first look-up needn't wait for the
+    // refill too: it takes 13 bits, which are always left here.
+    void lookAhead()
+    {
+        ahead[0] = symbolPairs[peek(pairWindow)];
+        refill();
+        uint64_t rest = cache;
+        for (size_t i = 1; i < ahead.size(); ++i) {
+            rest <<= ahead[i - 1].length();
+            ahead[i] = symbolPairs[rest >> (64 - pairWindow)];
+        }
+    }
+    std::array<SymbolPair, 3> ahead;
+
 private:
     [[gnu::noinline, gnu::cold]] static uint64_t loadLast(const uint8_t* frame, uint64_t next, uint64_t end)
     {
@@ -81,32 +97,32 @@ template <const BlockCoding& coding>
 [[gnu::always_inline]] inline uint32_t readCoefficients(
     TileBitReader& reader, uint32_t index, uint32_t partitionEnd, int16_t* levels)
 {
-    for (;;) {
-        reader.refill();
-        constexpr int windows = 4; // a refill holds at least this many
-        int window = 0;
+    for (;; reader.lookAhead()) {
         SymbolPair pair;
-        for (; window < windows; ++window) {
-            pair = symbolPairs[reader.peek(pairWindow)];
-            const uint32_t second = index + pair.advance(), first = second - pair.secondAdvance();
+        uint32_t first, second;
+        size_t used = 0;
+        for (; used < reader.ahead.size(); ++used) {
+            pair = reader.ahead[used];
+            second = index + pair.advance();
+            first = second - pair.secondAdvance();
             if (second > partitionEnd) break;
-            // Without a second level, the first one overwrites this.
             levels[coding.positions[second]] = pair.secondLevel();
-            levels[coding.positions[first]] = pair.level();
+            levels[coding.positions[first]] = pair.level(); // overwrites the other where the pair has only one
             reader.skip(pair.length());
             index = second;
         }
-        if (window == windows) continue;
+        if (used == reader.ahead.size()) continue;
 
-        int32_t level;
-        if (pair.isResolved()) { // the window holds two coefficients, but the second one is in another partition
-            index += pair.advance() - pair.secondAdvance();
-            reader.skip(pair.firstLength());
-            level = pair.level();
+        if (pair.isResolved()) {
+            // One of the two coefficients leaves the partition. A branch on which one would often be mispredicted.
+            const bool firstLeaves = first > partitionEnd;
+            index = firstLeaves ? first : second;
+            levels[coding.positions[index]] = pair.secondLevel();
+            levels[coding.positions[first]] = pair.level();
+            reader.skip(firstLeaves ? pair.firstLength() : pair.length());
         } else if (pair.isBlockEnd()) {
             reader.skip(pair.length());
-            index = blockEnd;
-            break;
+            return blockEnd;
         } else {
             reader.refill();
             const Symbol shortSymbol = shortSymbols[reader.peek(10)];
@@ -114,24 +130,18 @@ template <const BlockCoding& coding>
                 shortSymbol.length() ? shortSymbol : longSymbols[reader.peek(18) % longSymbols.size()];
             if (symbol.length() == 0) {
                 coding.endsByCodeOnly ? reader.fail() : reader.skipFar(unknownCodeLength);
-                index = blockEnd;
-                break;
+                return blockEnd;
             }
             reader.skip(symbol.length());
             index += symbol.run() + 1;
-            level = reader.takeLevel(symbol.size());
+            const int32_t level = reader.takeLevel(symbol.size());
+            if (level != 0) levels[coding.positions[index]] = int16_t(level);
         }
-        if (index > coding.last) {
-            if (!coding.endsByCodeOnly) {
-                index = blockEnd;
-                break;
-            }
+        if (index > partitionEnd) {
+            if (!coding.endsByCodeOnly) return index;
             index %= coding.last + 1;
         }
-        if (level != 0) levels[coding.positions[index]] = int16_t(level);
-        if (index > partitionEnd) break;
     }
-    return index;
 }
 
 template <const BlockCoding& coding, size_t partition = 0>
@@ -140,7 +150,11 @@ template <const BlockCoding& coding, size_t partition = 0>
 {
     if constexpr (partition < coding.partitions) {
         constexpr uint32_t end = coding.partitionEnds[partition];
-        if (index <= end) index = readCoefficients<coding>(partitions[partition], index, end, levels);
+        if (index <= end) {
+            index = readCoefficients<coding>(partitions[partition], index, end, levels);
+            // For the next block, which begins with a DC in the first partition.
+            if (partition != 0) partitions[partition].lookAhead();
+        }
         readPartitions<coding, partition + 1>(partitions, index, levels);
     }
 }
@@ -152,11 +166,13 @@ template <const BlockCoding& coding>
 {
     TileBitReader& reader = partitions[0];
     reader.refill();
-    const DcCode code = DcCodeTable[reader.peek(13)];
+    DcCode code = shortDcCodes[reader.peek(6)];
+    if (code.length == 0) code = DcCodeTable[reader.peek(13)];
     if (code.length == 0) reader.fail();
     reader.skip(code.length);
     const int32_t difference = reader.takeLevel(code.category);
 
+    reader.lookAhead();
     readPartitions<coding>(partitions, 0, levels);
     return int32_t(uint32_t(predictor) + uint32_t(difference));
 }

@@ -137,5 +137,10 @@ constexpr std::array<Symbol, 1 << 10> shortSymbols = AcCodeTable.shortOnes;
 constexpr std::array<Symbol, 1 << 11> longSymbols = AcCodeTable.longOnes;
 constexpr std::array<SymbolPair, 1 << pairWindow> symbolPairs = makeSymbolPairs();
 constexpr std::array<DcCode, 1 << 13> DcCodeTable = makeDcCodeTable();
+constexpr std::array<DcCode, 1 << 6> shortDcCodes = [] {
+    std::array<DcCode, 1 << 6> codes{};
+    for (uint32_t i = 0; i + 1 < codes.size(); ++i) codes[i] = DcCodeTable[i << 7];
+    return codes;
+}();
 
 } // namespace zelk

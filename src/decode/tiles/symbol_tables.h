@@ -45,11 +45,14 @@ struct SymbolPair {
 };
 extern const std::array<SymbolPair, 1 << pairWindow> symbolPairs;
 
-// The category of a DC difference is the number of bits that follow its code. The code has up to 13 bits.
+// The category of a DC difference is the number of bits that follow its code.
 struct DcCode {
     uint8_t category;
     uint8_t length; // 0 when the window begins with no code
 };
+// Nearly all codes have up to 6 bits, and a small table stays in the processor's first cache. The others begin with six
+// ones and have up to 13 bits.
+extern const std::array<DcCode, 1 << 6> shortDcCodes;
 extern const std::array<DcCode, 1 << 13> DcCodeTable;
 
 } // namespace zelk
