@@ -9,6 +9,7 @@
 #include <cstring>
 
 namespace zelk {
+namespace {
 
 struct DitherPlan {
     struct Placement {
@@ -22,11 +23,9 @@ struct DitherPlan {
     };
 
     size_t outputs = 0;
-    std::array<uint8_t, TileDither::maxOutputs> amplitudeRows{};
+    std::array<uint8_t, maxDitherOutputs> amplitudeRows{};
     Placements full, half;
 };
-
-namespace {
 
 constexpr uint8_t none = 0377;
 constexpr uint8_t halfPlaneRow = 4;
@@ -128,27 +127,28 @@ constexpr DitherPlan cells(uint32_t layoutVariant, uint32_t scaleIndex)
     return plan;
 }
 
-constexpr std::array<std::array<DitherPlan, 4>, 4> plans{{
-    {threePlanes(0), threePlanes(1), threePlanes(2), threePlanes(3)},
-    {cells(1, 0), cells(1, 1), cells(1, 2), cells(1, 3)},
-    {cells(2, 0), cells(2, 1), cells(2, 2), cells(2, 3)},
-    {DitherPlan{}, cells(3, 1), cells(3, 2), cells(3, 3)},
-}};
+template <uint32_t layoutVariant, uint32_t scaleIndex>
+constexpr DitherPlan ditherPlan = layoutVariant == 0 ? threePlanes(scaleIndex) : cells(layoutVariant, scaleIndex);
 
-void scatter(const DitherPlan::Placements& placements, const int16_t* noise, int16_t* coefficients)
+// All places are constants, so the loops become plain rows of copies.
+template <const DitherPlan& plan, DitherPlan::Placements DitherPlan::*part>
+void scatter(const int16_t* noise, int16_t* coefficients)
 {
-    for (size_t i = 0; i < placements.foursCount; ++i)
-        std::memcpy(coefficients + placements.fours[i].position, noise + placements.fours[i].source, 8);
-    for (size_t i = 0; i < placements.singleCount; ++i)
-        coefficients[placements.single[i].position] = noise[placements.single[i].source];
+#pragma GCC unroll 144
+    for (size_t i = 0; i < (plan.*part).foursCount; ++i)
+        std::memcpy(coefficients + (plan.*part).fours[i].position, noise + (plan.*part).fours[i].source, 8);
+#pragma GCC unroll 144
+    for (size_t i = 0; i < (plan.*part).singleCount; ++i)
+        coefficients[(plan.*part).single[i].position] = noise[(plan.*part).single[i].source];
 }
 
 } // namespace
 
-TileDither::TileDither(
-    uint32_t layoutVariant, uint32_t scaleIndex, const DitherAmplitudeTable& amplitudes, const uint64_t (&seed)[2])
-    : plan(plans[layoutVariant][scaleIndex]), state{seed[0], seed[1]}
+template <uint32_t layoutVariant, uint32_t scaleIndex>
+TileDither<layoutVariant, scaleIndex>::TileDither(const DitherAmplitudeTable& amplitudes, const uint64_t (&seed)[2])
+    : state{seed[0], seed[1]}
 {
+    constexpr const DitherPlan& plan = ditherPlan<layoutVariant, scaleIndex>;
     for (size_t i = 0; i < plan.outputs * 8; ++i) {
         const uint8_t row = plan.amplitudeRows[i / 8];
         byteAmplitudes[i] = amplitudes[row][i % 8];
@@ -160,7 +160,8 @@ TileDither::TileDither(
 }
 
 // The generator is xoroshiro128+.
-uint64_t TileDither::step()
+template <uint32_t layoutVariant, uint32_t scaleIndex>
+uint64_t TileDither<layoutVariant, scaleIndex>::step()
 {
     const uint64_t output = state[0] + state[1], mixed = state[0] ^ state[1];
     state[0] = std::rotl(state[0], 55) ^ mixed ^ (mixed << 14);
@@ -168,16 +169,19 @@ uint64_t TileDither::step()
     return output;
 }
 
-void TileDither::drawOutputs()
+template <uint32_t layoutVariant, uint32_t scaleIndex>
+void TileDither<layoutVariant, scaleIndex>::drawOutputs()
 {
-    for (size_t i = 0; i < plan.outputs; ++i) outputs[i] = step();
+    for (size_t i = 0; i < ditherPlan<layoutVariant, scaleIndex>.outputs; ++i) outputs[i] = step();
 }
 
-void TileDither::fill(int16_t* full, int16_t* half)
+template <uint32_t layoutVariant, uint32_t scaleIndex>
+void TileDither<layoutVariant, scaleIndex>::fill(int16_t* full, int16_t* half)
 {
+    constexpr const DitherPlan& plan = ditherPlan<layoutVariant, scaleIndex>;
     const auto* bytes = reinterpret_cast<const uint8_t*>(outputs);
-    alignas(32) int16_t noise[sizeof(outputs)];
-    for (size_t i = 0; i < sizeof(outputs); ++i) {
+    alignas(32) int16_t noise[maxDitherOutputs * 8];
+    for (size_t i = 0; i < plan.outputs * 8; ++i) {
         uint8_t magnitude = bytes[i] & 63; // the next lines bring it into 0..26
         magnitude -= magnitude > 57 ? 57 : 0;
         magnitude -= magnitude > 45 ? 45 : 0;
@@ -187,9 +191,25 @@ void TileDither::fill(int16_t* full, int16_t* half)
         // This rounds like the vector multiplications that define the format.
         noise[i] = int16_t(((scaled * byteAmplitudes[i] >> 14) + 1) >> 1);
     }
-    scatter(plan.full, noise, full);
-    scatter(plan.half, noise, half);
+    scatter<plan, &DitherPlan::full>(noise, full);
+    scatter<plan, &DitherPlan::half>(noise, half);
     drawOutputs(); // for the next macroblock, so that the processor can do it alongside other work
 }
+
+template class TileDither<0, 0>;
+template class TileDither<0, 1>;
+template class TileDither<0, 2>;
+template class TileDither<0, 3>;
+template class TileDither<1, 0>;
+template class TileDither<1, 1>;
+template class TileDither<1, 2>;
+template class TileDither<1, 3>;
+template class TileDither<2, 0>;
+template class TileDither<2, 1>;
+template class TileDither<2, 2>;
+template class TileDither<2, 3>;
+template class TileDither<3, 1>;
+template class TileDither<3, 2>;
+template class TileDither<3, 3>;
 
 } // namespace zelk

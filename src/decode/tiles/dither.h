@@ -9,14 +9,12 @@
 
 namespace zelk {
 
-struct DitherPlan;
+constexpr size_t maxDitherOutputs = 20; // outputs of the generator for one macroblock, eight bytes each
 
+template <uint32_t layoutVariant, uint32_t scaleIndex>
 class TileDither {
 public:
-    static constexpr size_t maxOutputs = 20; // outputs of the generator for one macroblock, eight bytes each
-
-    TileDither(
-        uint32_t layoutVariant, uint32_t scaleIndex, const DitherAmplitudeTable& amplitudes, const uint64_t (&seed)[2]);
+    TileDither(const DitherAmplitudeTable& amplitudes, const uint64_t (&seed)[2]);
 
     // Returns false when all noise is zero.
     bool active() const { return hasNoise; }
@@ -28,12 +26,11 @@ private:
     uint64_t step();
     void drawOutputs();
 
-    const DitherPlan& plan;
     uint64_t state[2];
     bool hasNoise = false;
-    alignas(32) uint64_t outputs[maxOutputs]{};
-    alignas(32) int16_t byteAmplitudes[maxOutputs * 8]{}; // one for each byte of the outputs
-    alignas(32) int16_t byteScales[maxOutputs * 8]{};
+    alignas(32) uint64_t outputs[maxDitherOutputs]{};
+    alignas(32) int16_t byteAmplitudes[maxDitherOutputs * 8]{}; // one for each byte of the outputs
+    alignas(32) int16_t byteScales[maxDitherOutputs * 8]{};
 };
 
 } // namespace zelk

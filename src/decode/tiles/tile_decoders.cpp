@@ -146,7 +146,7 @@ bool decodeTile(const TileDecodeJob& tile, const DequantisationBlock& factors, c
     constexpr const BlockCoding& halfCoding = blockCoding<layoutVariant, scaleIndex, true>;
 
     std::array<TileBitReader, 4> partitions = openPartitions(tile, frame);
-    TileDither dither(layoutVariant, scaleIndex, factors.ditherAmplitudes, tile.ditherState);
+    TileDither<layoutVariant, scaleIndex> dither(factors.ditherAmplitudes, tile.ditherState);
     FullPair<layoutVariant, scaleIndex> full(factors.fullPlaneFactors);
     HalfPair<layoutVariant, scaleIndex> half(factors.halfPlaneFactors);
     const MacroblockPlane& auxPlane = tile.planes[3];

@@ -25,10 +25,11 @@ struct Noise {
     int16_t full[maxPairSize]{}, half[maxPairSize]{};
 };
 
-Noise secondMacroblock(uint32_t variant, uint32_t scaleIndex, const DequantisationBlock& block)
+template <uint32_t variant, uint32_t scaleIndex>
+Noise secondMacroblock(const DequantisationBlock& block)
 {
     uint64_t state[2] = {0x0123456789ABCDEF, 0x1122334455667788};
-    TileDither dither(variant, scaleIndex, block.ditherAmplitudes, state);
+    TileDither<variant, scaleIndex> dither(block.ditherAmplitudes, state);
     Noise noise;
     dither.fill(noise.full, noise.half);
     dither.fill(noise.full, noise.half);
@@ -96,7 +97,7 @@ TEST(Dither, FillsTheBlocksOfThreePlanes)
                 int16_t((values[size_t(source)] * 16 * b + 16384) >> 15);
     }
 
-    const Noise noise = secondMacroblock(0, 0, block);
+    const Noise noise = secondMacroblock<0, 0>(block);
     EXPECT_TRUE(std::ranges::equal(noise.full, expected.full));
     EXPECT_TRUE(std::ranges::equal(noise.half, expected.half));
 }
@@ -105,7 +106,7 @@ TEST(Dither, FillsTheBlocksOfThreePlanes)
 TEST(Dither, FillsLargerBlocksLikeSmallerOnes)
 {
     const DequantisationBlock block = amplitudes(30000, 30000);
-    const Noise large = secondMacroblock(2, 0, block), small = secondMacroblock(2, 1, block);
+    const Noise large = secondMacroblock<2, 0>(block), small = secondMacroblock<2, 1>(block);
     const BlockShapes largeShapes = blockShapes(2, 0), smallShapes = blockShapes(2, 1);
     for (size_t side : {0, 1}) {
         size_t beyond = 0;
@@ -126,8 +127,8 @@ TEST(Dither, FillsLargerBlocksLikeSmallerOnes)
 TEST(Dither, IsOffWithoutAmplitudes)
 {
     uint64_t state[2] = {1, 2};
-    EXPECT_FALSE(TileDither(1, 0, amplitudes(0, 0).ditherAmplitudes, state).active());
-    EXPECT_TRUE(TileDither(1, 0, amplitudes(119, 0).ditherAmplitudes, state).active());
+    EXPECT_FALSE((TileDither<1, 0>(amplitudes(0, 0).ditherAmplitudes, state).active()));
+    EXPECT_TRUE((TileDither<1, 0>(amplitudes(119, 0).ditherAmplitudes, state).active()));
 }
 
 } // namespace
