@@ -3,6 +3,7 @@
 #include "decode/tiles/tile_boundary_filter.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace zelk {
 namespace {
@@ -98,9 +99,10 @@ OutputRequest CpuFrameJob::outputRequest() const
         request->anamorphicMode, geometry.rectangle, geometry.chromaRectangle, geometry.planeHeight};
 }
 
-bool CpuFrameJob::preparePicture(const OutputKernelParams& pictureParams, InstructionSetServices& instructionSet)
+bool CpuFrameJob::preparePicture(
+    std::shared_ptr<const OutputKernelParams> pictureParams, InstructionSetServices& instructionSet)
 {
-    params = &pictureParams;
+    params = std::move(pictureParams);
     const uint32_t variant = header->layoutVariant, scale = request->scaleIndex;
     kernel = instructionSet.selectOutputKernel(
         variant, request->resourceFormat, scale, *params, request->flipVertical == 1, request->lutSize);
@@ -223,7 +225,7 @@ void CpuFrameJob::outputKernelTask(uint32_t band)
     const uint16_t* plane0 = reconstruction ? reconstructed.plane0 : decoded.plane0;
     const int16_t* plane1 = reconstruction ? reconstructed.plane1 : decoded.plane1;
     const int16_t* plane2 = reconstruction ? reconstructed.plane2 : decoded.plane2;
-    kernel(static_cast<uint8_t*>(request->buffers.processedBuffer.pointer), params, plane0, plane1, plane2,
+    kernel(static_cast<uint8_t*>(request->buffers.processedBuffer.pointer), params.get(), plane0, plane1, plane2,
         &geometry.rectangle, uint16_t(decoded.stride), uint16_t(band),
         uint16_t(outputBandRows(request->anamorphicMode)),
         static_cast<const float*>(request->buffers.lutBuffer.pointer), request->lutSize);

@@ -10,6 +10,7 @@
 #include "platform/memory.h"
 #include "platform/task_graph.h"
 
+#include <memory>
 #include <vector>
 
 namespace zelk {
@@ -26,16 +27,14 @@ public:
 
     // When makesPicture() is true, the caller gets a parameter block for outputRequest() and hands it to
     // preparePicture(), which chooses the kernels. That returns false when the format has no kernel or when memory runs
-    // out.
+    // out. The job holds the block until releaseParams().
     bool makesPicture() const { return jobFlags & JobFlagProcess; }
     OutputRequest outputRequest() const;
-    bool preparePicture(const OutputKernelParams& params, InstructionSetServices& instructionSet);
+    bool preparePicture(std::shared_ptr<const OutputKernelParams> params, InstructionSetServices& instructionSet);
+    void releaseParams() { params = nullptr; }
 
     TaskGraph& buildGraph();
     void freeReconstructionBuffer();
-
-protected:
-    const OutputKernelParams* params;
 
 private:
     using Work = void (CpuFrameJob::*)(uint32_t index);
@@ -68,6 +67,7 @@ private:
     DequantisationBlock factors;
     TileDecoder tileDecoder;
 
+    std::shared_ptr<const OutputKernelParams> params;
     OutputKernel kernel;
     ReconstructionDriver reconstruction; // null when the kernel reads the decoded planes
     ReconstructedPlanes reconstructed;

@@ -9,13 +9,13 @@
 #include <condition_variable>
 #include <mutex>
 #include <optional>
+#include <utility>
 #include <vector>
 
 namespace zelk {
 
 struct FrameJobScheduler::State {
     struct Job : CpuFrameJob {
-        using CpuFrameJob::params; // null unless it comes from the cache
         State* scheduler;
         void* token;
     };
@@ -53,7 +53,6 @@ FrameJobScheduler::State::AdmittedJob FrameJobScheduler::State::admit()
     Job* job = idleJobs.back().release();
     idleJobs.pop_back();
     job->scheduler = this;
-    job->params = nullptr;
     ++pendingJobs;
     return AdmittedJob(job);
 }
@@ -61,7 +60,7 @@ FrameJobScheduler::State::AdmittedJob FrameJobScheduler::State::admit()
 void FrameJobScheduler::State::dismiss(Job* job)
 {
     const std::lock_guard lock(mutex);
-    if (job->params) paramsCache.release(job->params);
+    job->releaseParams();
     idleJobs.emplace_back(job);
     if (--pendingJobs == 0) {
         for (const auto& idle : idleJobs) idle->freeReconstructionBuffer();
@@ -116,11 +115,10 @@ bool FrameJobScheduler::submitFrameJob(
     job->token = jobToken;
     if (!job->prepare(jobFlags, *request, *instructionSet)) return false;
     if (job->makesPicture()) {
-        {
-            const std::lock_guard lock(state->mutex);
-            job->params = state->paramsCache.acquire(*parameters, job->outputRequest());
-        }
-        if (!job->preparePicture(*job->params, *instructionSet)) return false;
+        std::unique_lock lock(state->mutex);
+        auto params = state->paramsCache.lookup(*parameters, job->outputRequest());
+        lock.unlock();
+        if (!job->preparePicture(std::move(params), *instructionSet)) return false;
     }
     state->executor->run(job->buildGraph(), State::onFrameJobComplete, job.get());
     (void)job.release(); // the job now dismisses itself, or already has

@@ -14,20 +14,18 @@ public:
     // The scheduler admits no more frames than this at once, so one slot is always free for the next frame.
     static constexpr size_t slotCount = 32;
 
-    // The caller releases the block when its frame is done. Until then it doesn't change.
-    const OutputKernelParams* acquire(const ProcessingParameters& processing, const OutputRequest& request);
-    void release(const OutputKernelParams* params);
+    // The block doesn't change while the caller holds it. Afterwards it may be filled again, so one mutex must guard
+    // this call and every release of a block.
+    std::shared_ptr<const OutputKernelParams> lookup(
+        const ProcessingParameters& processing, const OutputRequest& request);
 
 private:
-    struct OutputKernelParamsSlot {
+    struct Slot {
         uint64_t generation = 0; // of the processing parameters; 0 while the slot is empty
         OutputRequest request{};
-        uint64_t lastUse = 0;
-        uint32_t users = 0;
-        std::unique_ptr<OutputKernelParams> params;
+        std::shared_ptr<OutputKernelParams> params;
     };
-    std::array<OutputKernelParamsSlot, slotCount> slots;
-    uint64_t uses = 0;
+    std::array<Slot, slotCount> slots; // most recently used first
 };
 
 } // namespace zelk

@@ -17,6 +17,8 @@ struct OutputRect {
     uint32_t y;
     uint32_t width;
     uint32_t height;
+
+    bool operator==(const OutputRect&) const = default;
 };
 
 struct PlaneRect {
@@ -106,6 +108,8 @@ struct OutputRequest {
     OutputRect rect; // the crop in plane 0, and the same crop in planes 1 and 2
     OutputRect chromaRect;
     uint32_t planeRows;
+
+    bool operator==(const OutputRequest&) const = default;
 };
 
 void fillOutputKernelParams(
