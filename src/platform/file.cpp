@@ -6,6 +6,8 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <limits>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/xattr.h>
@@ -31,53 +33,78 @@ bool isSameFile(const struct stat& file, const struct stat& other)
 
 constexpr char accessListName[] = "system.posix_acl_access";
 
-// Gives a new file the access list of the one that it will replace, which lets further users and groups read it. If the
-// new file has another owner or group, the list then names the old one. Returns false when there is no list.
+// Gives a new file the access list of the one that it will replace, or else one that says the same as its mode. If the
+// new file has another owner or group, the list then names the old one. Returns false when it can't be set.
 bool copyAccessList(int file, const char* replaced, const struct stat& old, const struct stat& own)
 {
-    enum Kind : uint16_t { Owner = 1, User = 2, Group = 4, FurtherGroup = 8, Mask = 16 };
-    struct Entry {
-        uint16_t kind, rights;
-        uint32_t id;
-    };
+    using Entry = posix_acl_xattr_entry;
     struct {
-        uint32_t version;
-        std::array<Entry, 512> entries; // in the order of their kinds
+        posix_acl_xattr_header header = {POSIX_ACL_XATTR_VERSION};
+        std::array<Entry, 512> entries; // in the order of their tags
     } list;
-    const ssize_t size = getxattr(replaced, accessListName, &list, sizeof list - 2 * sizeof(Entry));
-    if (size <= 0) return false;
+    const bool hasNewOwner = own.st_uid != old.st_uid, hasNewGroup = own.st_gid != old.st_gid;
+    const ssize_t size = getxattr(replaced, accessListName, &list, sizeof list - 2 * sizeof(Entry)); // it may grow
+    if (size == -1 && errno != ENODATA) return false;
 
-    auto end = list.entries.begin() + size_t(size) / sizeof(Entry);
-    const auto find = [&](Kind kind) { return std::ranges::find(list.entries.begin(), end, kind, &Entry::kind); };
-    if (find(Owner) == end || find(Group) == end || find(Mask) == end) return false;
-    const auto name = [&](uint32_t id, Kind kind, Kind ownKind) {
-        const auto isNamed = [&](const Entry& entry) { return entry.kind == kind && entry.id == id; };
-        if (std::any_of(list.entries.begin(), end, isNamed)) return;
-        const auto place = find(ownKind);
-        std::copy_backward(place + 1, end, end + 1);
-        place[1] = {kind, place->rights, id};
-        ++end;
+    auto end = list.entries.begin();
+    // The system ignores a list while the mode gives the group no rights.
+    if (size == -1 || ((hasNewOwner || hasNewGroup) && !(old.st_mode & S_IRWXG)))
+        for (const auto& [tag, shift] : {std::pair(ACL_USER_OBJ, 6), {ACL_GROUP_OBJ, 3}, {ACL_MASK, 3}, {ACL_OTHER, 0}})
+            *end++ = {uint16_t(tag), uint16_t(old.st_mode >> shift & 7), uint32_t(ACL_UNDEFINED_ID)};
+    else
+        end += size / sizeof(Entry);
+    const auto find = [&](int tag) { return std::ranges::find(list.entries.begin(), end, tag, &Entry::e_tag); };
+    const auto owner = find(ACL_USER_OBJ), group = find(ACL_GROUP_OBJ), mask = find(ACL_MASK), others = find(ACL_OTHER);
+    if (owner == end || group == end || mask == end || others == end) return false;
+
+    const auto name = [&](uint16_t tag, uint32_t id, uint16_t rights) {
+        const auto isNamed = [&](const Entry& entry) { return entry.e_tag == tag && entry.e_id == id; };
+        const auto named = std::find_if(list.entries.begin(), end, isNamed);
+        if (named == end) *end++ = {tag, 0, id};
+        named->e_perm |= rights;
     };
-    if (own.st_uid != old.st_uid) {
-        name(old.st_uid, User, Owner);
-        find(Mask)->rights |= 4; // an owner can read whatever the mask says, but a user who is named can't
+    if (hasNewOwner) {
+        name(ACL_USER, old.st_uid, owner->e_perm);
+        owner->e_perm |= ACL_READ; // the new one has read the file, maybe by another right
+        mask->e_perm |= ACL_READ;  // an owner can read whatever the mask says, but a user who is named can't
     }
-    if (own.st_gid != old.st_gid) name(old.st_gid, FurtherGroup, Group);
+    if (hasNewGroup) {
+        name(ACL_GROUP, old.st_gid, group->e_perm);
+        group->e_perm = others->e_perm; // the new one's members were among them
+        mask->e_perm |= others->e_perm;
+    }
+    std::ranges::sort(list.entries.begin(), end, {}, &Entry::e_tag);
     const size_t count = size_t(end - list.entries.begin());
-    return fsetxattr(file, accessListName, &list, sizeof list.version + count * sizeof(Entry), 0) == 0;
+    return fsetxattr(file, accessListName, &list, sizeof list.header + count * sizeof(Entry), 0) == 0;
+}
+
+// A user namespace, such as a container's, shows users and groups that it doesn't know as "nobody". This turns them
+// into -1, which no access list can name.
+void forgetUnknownOwner(struct stat& file)
+{
+    constexpr uint32_t nobody = 65534;
+    constexpr ino_t initialNamespace = 0xEFFFFFFD;
+    struct stat own;
+    if (stat("/proc/self/ns/user", &own) == 0 && own.st_ino == initialNamespace) return;
+    if (file.st_uid == nobody) file.st_uid = uid_t(-1);
+    if (file.st_gid == nobody) file.st_gid = gid_t(-1);
 }
 
 // Lets the same users read a new file as the one that it will replace. Where that isn't possible, everybody may.
-void copyAccess(int file, const char* replaced, const struct stat& old)
+void copyAccess(int file, const char* replaced, struct stat old)
 {
+    fremovexattr(file, accessListName); // the folder may have given it one
+    fchmod(file, old.st_mode & 0777);   // the umask may have taken some away
+    forgetUnknownOwner(old);
     // Only root may give a file away, but users can choose among their own groups.
     if (fchown(file, old.st_uid, old.st_gid) != 0) std::ignore = fchown(file, uid_t(-1), old.st_gid);
     struct stat own = {};
     fstat(file, &own);
-    if (copyAccessList(file, replaced, old, own)) return;
-    fremovexattr(file, accessListName); // the folder may have given it one
-    const bool losesReaders = old.st_mode & S_IRGRP ? own.st_gid != old.st_gid : own.st_uid != old.st_uid;
-    fchmod(file, (old.st_mode & 0777) | (losesReaders ? 0444 : 0)); // the umask may have taken some away
+
+    const bool isSame = own.st_uid == old.st_uid && own.st_gid == old.st_gid;
+    const bool hasList = getxattr(replaced, accessListName, nullptr, 0) != -1 || (errno != ENODATA && errno != ENOTSUP);
+    if (!hasList && (isSame || (old.st_mode & 0444) == 0444)) return;
+    if (!copyAccessList(file, replaced, old, own)) fchmod(file, (old.st_mode & 0777) | 0444);
 }
 
 } // namespace

@@ -18,6 +18,9 @@
 #include <grp.h>
 #include <gtest/gtest.h>
 #include <iterator>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
+#include <sched.h>
 #include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
@@ -360,7 +363,7 @@ TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceItIsSaved)
         stat(path.c_str(), &before);
         EXPECT_TRUE(sidecar.save());
         stat(path.c_str(), &after);
-        EXPECT_EQ(after.st_mode & 0777, mode);
+        EXPECT_EQ(after.st_mode, before.st_mode);
         EXPECT_EQ(after.st_uid, before.st_uid);
         EXPECT_EQ(after.st_gid, before.st_gid);
     }
@@ -369,29 +372,26 @@ TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceItIsSaved)
 
 TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceAnotherSavesIt)
 {
-    if (geteuid() != 0) GTEST_SKIP() << "only root can become another user";
     constexpr uid_t owner = 12, saver = 56, listed = 90, stranger = 91;
     constexpr gid_t shared = 34, other = 78;
     const auto become = [](uid_t user, gid_t group) {
-        EXPECT_EQ(seteuid(0) + setgroups(1, &group) + setegid(group) + seteuid(user), 0);
+        return seteuid(0) == 0 && setgroups(1, &group) == 0 && setegid(group) == 0 && seteuid(user) == 0;
     };
     const auto readers = [&] {
         std::string found;
         for (const auto& [name, user, group] :
-            {std::tuple('o', owner, shared), {'s', stranger, shared}, {'l', listed, other}, {'x', stranger, other}}) {
+            {std::tuple('o', owner, other), {'s', stranger, shared}, {'l', listed, other}, {'x', stranger, other}}) {
             become(user, group);
             if (std::ifstream(path)) found += name;
         }
         become(0, 0);
         return found;
     };
-    // As the system stores it: besides the owner, one more user may read.
+    // The folder gives this list to new files: besides the owner, one more user may read.
     const struct {
-        uint32_t version = 2;
-        struct {
-            uint16_t kind, rights;
-            uint32_t id;
-        } entries[5] = {{1, 6, ~0u}, {2, 4, listed}, {4, 0, ~0u}, {16, 4, ~0u}, {32, 0, ~0u}};
+        posix_acl_xattr_header header = {POSIX_ACL_XATTR_VERSION};
+        posix_acl_xattr_entry entries[5] = {{ACL_USER_OBJ, 6, ~0u}, {ACL_USER, 4, listed}, {ACL_GROUP_OBJ, 0, ~0u},
+            {ACL_MASK, 4, ~0u}, {ACL_OTHER, 0, ~0u}};
     } accessList;
     const struct {
         uid_t owner;
@@ -399,24 +399,35 @@ TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceAnotherSavesIt)
         mode_t mode;
         bool hasList;
         const char *before, *after;
-    } cases[] = {{owner, other, 0600, false, "o", "oslx"}, {owner, shared, 0640, false, "os", "os"},
-        {owner, 7, 0640, false, "o", "oslx"}, {saver, shared, 0600, false, "", ""},
-        {owner, shared, 0640, true, "ol", "ol"}, {owner, 7, 0640, true, "ol", "ol"},
-        {saver, shared, 0640, true, "l", "l"}, {saver, 7, 0600, true, "", ""}};
+        bool inNamespace = false; // which knows no users
+    } cases[] = {{owner, shared, 0640, true, "ol", "ol"}, {owner, 7, 0640, true, "ol", "ol"},
+        {owner, shared, 0600, true, "o", "o"}, {saver, shared, 0640, true, "l", "l"}, {saver, 7, 0600, true, "", ""},
+        {owner, other, 0600, false, "o", "o"}, {owner, shared, 0640, false, "os", "os"},
+        {owner, other, 0640, false, "olx", "olx"}, {saver, 7, 0604, false, "oslx", "oslx"},
+        {owner, shared, 0040, false, "s", "s"}, {saver, shared, 0640, false, "s", "s"},
+        {owner, shared, 0640, true, "ol", "oslx", true}, {owner, shared, 0640, false, "os", "oslx", true}};
     std::filesystem::permissions(folder / "", std::filesystem::perms::all);
+    setxattr((folder / "").c_str(), "system.posix_acl_default", &accessList, sizeof accessList, 0);
     for (const auto& row : cases) {
         SCOPED_TRACE(&row - cases);
         std::filesystem::remove(path);
         std::ofstream(path) << "{}";
         const ZelkSidecarFile sidecar = open();
-        EXPECT_EQ(chown(path.c_str(), row.owner, row.group), 0);
-        if (row.hasList && setxattr(path.c_str(), "system.posix_acl_access", &accessList, sizeof accessList, 0) != 0)
-            continue;
-        EXPECT_EQ(chmod(path.c_str(), row.mode), 0);
-        EXPECT_EQ(readers(), row.before);
-        become(saver, shared);
-        EXPECT_TRUE(sidecar.save());
-        become(0, 0);
+        std::ignore = chown(path.c_str(), row.owner, row.group);
+        if (!row.hasList) removexattr(path.c_str(), "system.posix_acl_access");
+        chmod(path.c_str(), row.mode);
+        if (readers() != row.before)
+            GTEST_SKIP() << "needs root's rights, access lists and a temporary folder that other users can enter";
+        const pid_t child = fork();
+        if (child == 0) {
+            become(saver, shared);
+            if (row.inNamespace && unshare(CLONE_NEWUSER) != 0) _exit(2);
+            _exit(sidecar.save() && std::ifstream(path) ? 0 : 1);
+        }
+        int status = -1;
+        EXPECT_EQ(waitpid(child, &status, 0), child);
+        if (WEXITSTATUS(status) == 2) GTEST_SKIP() << "the system allows no user namespaces";
+        EXPECT_EQ(status, 0);
         EXPECT_EQ(readers(), row.after);
     }
 }
