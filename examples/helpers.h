@@ -5,6 +5,7 @@
 
 #include <corvantine_raw_api.h>
 #include <cstdio>
+#include <exception>
 #include <fstream>
 #include <memory>
 #include <stdexcept>
@@ -143,7 +144,10 @@ public:
 
 // A codec with its callback. Declare it after the callback, all that the callback uses and the buffers that you give to
 // jobs, and before any job. Then, even after an exception, the jobs are released first, this destructor waits for those
-// that still run, and what they use is destroyed last.
+// that still run, and what they use is destroyed last. If the callback uses the clip, declare that before, too, and
+// open it after.
+// A callback that submits jobs itself must be told to stop first, since the destructor waits for these, too. Only after
+// an exception does the destructor stop it.
 class CodecSession {
 public:
     explicit CodecSession(IZelkCallback& callback)
@@ -155,6 +159,8 @@ public:
     }
     ~CodecSession()
     {
+        // Once the callback is taken away, it can't create any more jobs.
+        if (std::uncaught_exceptions() > exceptions) codec->SetCallback(nullptr);
         codec->WaitForJobs();
         codec->SetCallback(nullptr);
     }
@@ -171,5 +177,6 @@ public:
     }
 
 private:
+    const int exceptions = std::uncaught_exceptions();
     Owned<IZelkCodec> codec;
 };

@@ -203,5 +203,25 @@ TEST_F(Examples, SessionEndsAfterItsJobsWhenAnExceptionPasses)
     EXPECT_EQ(counter.references, 0u);
 }
 
+TEST_F(Examples, SessionEndsWhenAnExceptionPassesThoughItsCallbackSubmitsJobs)
+{
+    struct Player : Callback {
+        void ReadComplete(IZelkJob*, HRESULT, IZelkFrame*) override { readNext(); }
+        void readNext()
+        {
+            Owned<IZelkJob> job;
+            if (clip->CreateReadJob(0, into(job)) == S_OK) job->Submit();
+        }
+        Owned<IZelkClip> clip;
+    } player;
+    const auto play = [&] {
+        const CodecSession codec(player);
+        player.clip = codec.openClip(folder / "clip.zelk");
+        player.readNext();
+        throw std::runtime_error("The window is gone");
+    };
+    EXPECT_THROW(play(), std::runtime_error);
+}
+
 } // namespace
 } // namespace zelk::test
