@@ -102,6 +102,7 @@ try {
     check(frameInfo.result, "Reading the first frame");
     std::printf("First frame\n");
     printMetadata(std::move(frameInfo.item));
+    if (std::ferror(stdout) || std::fclose(stdout) != 0) throw std::runtime_error("The output can't be written");
     return EXIT_SUCCESS;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

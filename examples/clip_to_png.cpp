@@ -14,7 +14,7 @@
 
 static void writePng(const std::string& path, uint32_t width, uint32_t height, const uint8_t* pixels)
 {
-    const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path.c_str(), "wb"), std::fclose);
+    std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path.c_str(), "wb"), std::fclose);
     if (!file) throw std::runtime_error("Can't write " + path);
     png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
     png_infop info = png_create_info_struct(png);
@@ -31,7 +31,8 @@ static void writePng(const std::string& path, uint32_t width, uint32_t height, c
     for (uint32_t row = 0; row < height; ++row) png_write_row(png, pixels + size_t(row) * width * 6);
     png_write_end(png, info);
     png_destroy_write_struct(&png, &info);
-    if (std::fflush(file.get()) != 0) throw std::runtime_error("Can't write " + path);
+    // A network disk may report only here that it is full.
+    if (std::fclose(file.release()) != 0) throw std::runtime_error("Can't write " + path);
 }
 
 // Develops each frame as soon as it is read, and writes the pictures, which arrive in order. Writing takes longer than
@@ -43,7 +44,8 @@ public:
     {
     }
 
-    // Starts reading a frame, but first waits until there is room for it.
+    // Starts reading a frame, but first waits until there is room for it. If it throws, you may
+    // go on with other frames.
     void start(IZelkClip& clip, uint64_t index)
     {
         {
@@ -51,9 +53,14 @@ public:
             frameEnded.wait(lock, [this] { return framesInFlight < mostFramesInFlight; });
             ++framesInFlight;
         }
-        Owned<IZelkJob> job;
-        check(clip.CreateReadJob(index, into(job)), "CreateReadJob");
-        submit(*job, index);
+        try {
+            Owned<IZelkJob> job;
+            check(clip.CreateReadJob(index, into(job)), "CreateReadJob");
+            submit(*job, index);
+        } catch (...) {
+            endFrame();
+            throw;
+        }
     }
 
     std::atomic<bool> hasFailed = false;

@@ -102,6 +102,7 @@ try {
         printMeans(*kept.picture);
     }
     printLoudness(*clip, index);
+    if (std::ferror(stdout) || std::fclose(stdout) != 0) throw std::runtime_error("The output can't be written");
     return EXIT_SUCCESS;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

@@ -14,6 +14,19 @@
 #include <sys/wait.h>
 #include <type_traits>
 
+// Callers copy its class Developer.
+#define main clipToPng
+#include "clip_to_png.cpp"
+#undef main
+
+// Closing a file may be what fails first on a full network disk.
+static bool diskIsFull = false;
+extern "C" int __real_fclose(FILE* file);
+extern "C" int __wrap_fclose(FILE* file)
+{
+    return __real_fclose(file) != 0 || diskIsFull ? EOF : 0;
+}
+
 namespace zelk::test {
 namespace {
 
@@ -111,6 +124,17 @@ TEST_F(Examples, ClipToPngGoesOnAfterFramesThatFail)
         EXPECT_TRUE(said(text));
 }
 
+TEST_F(Examples, DeveloperGoesOnAfterFramesThatDontExist)
+{
+    Developer developer(folder / "clip", ZelkResolutionScaleFull);
+    const CodecSession codec(developer);
+    const Owned<IZelkClip> clip = codec.openClip(folder / "clip.zelk");
+    for (int i = 0; i < 3; ++i) EXPECT_THROW(developer.start(*clip, 8), std::runtime_error); // as many as in flight
+    developer.start(*clip, 7);
+    codec->WaitForJobs();
+    EXPECT_FALSE(readPng(folder / "clip-7.png").empty());
+}
+
 TEST_F(Examples, ClipToPngNeedsNoMoreMemoryForMoreFrames)
 {
     makeClip("long.zelk", {.frames = 200});
@@ -145,6 +169,18 @@ TEST_F(Examples, TrimClipCopiesTheRange)
     EXPECT_EQ(run("clip_info part.zelk"), 0);
     EXPECT_TRUE(said("3 frames"));
     EXPECT_TRUE(said("From 10:00:00:05"));
+}
+
+TEST_F(Examples, OutputThatCantBeWrittenIsAFailure)
+{
+    for (const std::string program : {"clip_info", "measure_frame"})
+        EXPECT_EQ(run(program + " clip.zelk >/dev/full"), 1) << program;
+
+    std::string path = folder / "clip.zelk";
+    char* arguments[] = {nullptr, path.data()};
+    diskIsFull = true;
+    EXPECT_EQ(clipToPng(2, arguments), 1);
+    diskIsFull = false;
 }
 
 TEST_F(Examples, WrongArgumentsGetOneLineAndMakeNoFile)
