@@ -53,7 +53,7 @@ static void printMetadata(Owned<IZelkMetadataIterator> item)
     }
 }
 
-struct FrameInfo : Callback {
+struct FrameInfo : ReportingCallback {
     void ReadComplete(IZelkJob*, HRESULT readResult, IZelkFrame* frame) override
     {
         result = readResult == S_OK ? frame->GetMetadataIterator(into(item)) : readResult;

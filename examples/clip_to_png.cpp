@@ -37,7 +37,8 @@ static void writePng(const std::string& path, uint32_t width, uint32_t height, c
 
 // Develops each frame as soon as it is read, and writes the pictures, which arrive in order. Writing takes longer than
 // developing, and finished pictures would fill the memory, so only a few frames are in flight at a time.
-class Developer : public Callback {
+// Each clip needs a Developer and a CodecSession of its own, or its pictures replace those of the clip before.
+class Developer : public ReportingCallback {
 public:
     Developer(std::string pictureName, ZelkResolutionScale pictureScale)
         : name(std::move(pictureName)), scale(pictureScale)

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <cinttypes>
 #include <corvantine_raw_api.h>
 #include <cstdio>
 #include <exception>
@@ -140,6 +141,17 @@ public:
     void SidecarParseWarning(IZelkClip*, CFStringRef, uint64_t, CFStringRef) override {}
     void SidecarParseError(IZelkClip*, CFStringRef, uint64_t, CFStringRef) override {}
     void PreparePipelineComplete(void*, HRESULT) override {}
+};
+
+// Also prints why a sidecar file was refused, since pictures then lack its settings. Programs that load the library at
+// run time can't link this class, but they can link Callback.
+class ReportingCallback : public Callback {
+public:
+    void SidecarParseError(IZelkClip*, CFStringRef path, uint64_t line, CFStringRef message) override
+    try {
+        std::fprintf(stderr, "%s, line %" PRIu64 ": %s\n", textOf(path).c_str(), line, textOf(message).c_str());
+    } catch (const std::exception&) { // memory ran out
+    }
 };
 
 // A codec with its callback. Declare it after the callback, all that the callback uses and the buffers that you give to

@@ -10,7 +10,7 @@
 #include <vector>
 
 // Runs one job at a time and keeps the frame or the picture that comes of it.
-struct Keeper : Callback {
+struct Keeper : ReportingCallback {
     void ReadComplete(IZelkJob*, HRESULT readResult, IZelkFrame* lent) override
     {
         result = readResult;

@@ -7,7 +7,8 @@
 #include <cstdlib>
 #include <filesystem>
 
-class Progress : public Callback {
+// Follows one export at a time; an Abort leaves the result as it was.
+class Progress : public ReportingCallback {
 public:
     void TrimProgress(IZelkJob*, float progress) override
     {

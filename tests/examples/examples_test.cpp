@@ -183,6 +183,16 @@ TEST_F(Examples, OutputThatCantBeWrittenIsAFailure)
     diskIsFull = false;
 }
 
+TEST_F(Examples, SidecarThatCantBeReadIsReported)
+{
+    writeFile(folder / "clip.sidecar", {'?'});
+    for (const std::string command : {"clip_info clip.zelk", "clip_to_png clip.zelk", "measure_frame clip.zelk",
+             "trim_clip clip.zelk part.zelk 0 1"}) {
+        EXPECT_EQ(run(command), 0);
+        EXPECT_TRUE(said("clip.sidecar, line 1: PARSE FAILURE"));
+    }
+}
+
 TEST_F(Examples, WrongArgumentsGetOneLineAndMakeNoFile)
 {
     const std::pair<const char*, const char*> cases[] = {
