@@ -59,7 +59,7 @@ static void printLoudness(IZelkClip& clip, uint64_t frame)
     check(audio->GetAudioChannelCount(&channels), "GetAudioChannelCount");
     check(audio->GetAudioBitDepth(&bits), "GetAudioBitDepth");
     check(audio->GetAudioSampleRate(&samplesPerSecond), "GetAudioSampleRate");
-    if (channels == 0 || bits < 16) return;
+    if (channels == 0 || bits < 16 || bits > 32) return;
 
     const double samplesPerFrame = samplesPerSecond / double(framesPerSecond);
     const auto first = uint64_t(double(frame) * samplesPerFrame);
