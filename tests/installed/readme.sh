@@ -30,6 +30,14 @@ refuses() {
 refuses Usage
 refuses missing.zelk missing.zelk
 
+# Lets the program read a second frame. When that succeeds, the failure of the first must not be forgotten.
+sed -i 's/check(job->Submit(), "Submit");/& check(clip->CreateReadJob(1, into(job)), "CreateReadJob"); &/' first.cpp
+bash -e lines.sh >output
+[ "$(grep -c '^352 x 184' output)" = 2 ]
+cp build/sample/clip.zelk damaged.zelk
+dd if=/dev/zero of=damaged.zelk bs=4096 seek=2 count=1 conv=notrunc # the first frame's header
+refuses 'The first frame' damaged.zelk
+
 # The second block shows lines of an example. Build and run that example in the same way.
 block cpp 2 >quoted
 [ -s quoted ]
