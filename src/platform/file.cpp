@@ -101,9 +101,13 @@ void copyAccess(int file, const char* replaced, struct stat old)
     struct stat own = {};
     fstat(file, &own);
 
-    const bool isSame = own.st_uid == old.st_uid && own.st_gid == old.st_gid;
-    const bool hasList = getxattr(replaced, accessListName, nullptr, 0) != -1 || (errno != ENODATA && errno != ENOTSUP);
-    if (!hasList && (isSame || (old.st_mode & 0444) == 0444)) return;
+    const int failure = getxattr(replaced, accessListName, nullptr, 0) == -1 ? errno : 0;
+    if (failure == ENODATA || failure == ENOTSUP) {
+        const bool hasSameGroup = own.st_gid == old.st_gid;
+        if ((own.st_uid == old.st_uid && hasSameGroup) || (old.st_mode & 0444) == 0444) return;
+        // Without access lists, we rely on the old owner being in the group.
+        if (failure == ENOTSUP && hasSameGroup && (old.st_mode & S_IRGRP)) return;
+    }
     if (!copyAccessList(file, replaced, old, own)) fchmod(file, (old.st_mode & 0777) | 0444);
 }
 
