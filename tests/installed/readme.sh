@@ -4,7 +4,7 @@
 set -euxo pipefail
 source=$1 build=$2 work=$3
 
-rm -rf "$work"
+rm -rf "$work" "$build/install_manifest.txt" # the manifest may be root's
 mkdir -p "$work/build/sample"
 cd "$work"
 ln -s "$source/examples" examples
