@@ -17,7 +17,7 @@ namespace {
 TEST(Library, ExportsItsInterfaceAndNothingElse)
 {
     const std::unique_ptr<FILE, int (*)(FILE*)> symbols(
-        popen("nm --dynamic --defined-only --format=just-symbols " ZELK_LIBRARY, "r"), pclose);
+        popen("nm --dynamic --defined-only --format=just-symbols \"" ZELK_LIBRARY "\"", "r"), pclose);
     std::set<std::string> exported;
     std::array<char, 1024> name;
     while (fscanf(symbols.get(), "%1023s", name.data()) == 1) exported.insert(name.data());

@@ -62,7 +62,7 @@ protected:
     // Runs an example in the folder and returns its status, which is above 128 after a signal.
     int run(const std::string& command)
     {
-        const std::string line = "cd '" + (folder / "").string() + "' && '" ZELK_EXAMPLES "'/" + command + " 2>&1";
+        const std::string line = "cd '" + (folder / "").string() + "' && \"" ZELK_EXAMPLES "\"/" + command + " 2>&1";
         FILE* const pipe = popen(line.c_str(), "r");
         output.clear();
         for (int c; (c = std::fgetc(pipe)) != EOF;) output += char(c);
@@ -199,7 +199,8 @@ TEST_F(Examples, WrongArgumentsGetOneLineAndMakeNoFile)
         {"clip_info", "Usage"},
         {"clip_info missing.zelk", "missing.zelk can't be read"},
         {"clip_info .", ". can't be read"},
-        {"clip_info " ZELK_TEST_DATA "/variant1-full.ppm", "variant1-full.ppm is no intact clip of a supported camera"},
+        {"clip_info \"" ZELK_TEST_DATA "/variant1-full.ppm\"",
+            "variant1-full.ppm is no intact clip of a supported camera"},
         {"clip_to_png", "Usage"},
         {"clip_to_png clip.zelk 0 full 1 1", "Usage"},
         {"clip_to_png clip.zelk 0 abcd", "No such scale: abcd"},

@@ -89,8 +89,8 @@ TEST_F(CubeWriter, IsReadByFfmpeg)
     ASSERT_TRUE(writeCubeLut(path, "Swap", triplets, size));
 
     const std::string picture = folder / "picture.rgb";
-    const std::string command = "cd " + (folder / "").string() +
-                                " && ffmpeg -v error -f lavfi -i color=0xF08010:s=16x16 -frames:v 1"
+    const std::string command = "cd '" + (folder / "").string() +
+                                "' && ffmpeg -v error -f lavfi -i color=0xF08010:s=16x16 -frames:v 1"
                                 " -vf format=gbrp,lut3d=look.cube,format=rgb24 -f rawvideo picture.rgb";
     ASSERT_EQ(std::system(command.c_str()), 0);
     std::array<unsigned char, 3> pixel;

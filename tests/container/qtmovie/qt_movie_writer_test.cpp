@@ -499,16 +499,16 @@ TEST_F(QTMovieWriterTest, OtherProgramsReadWhatIsWritten)
     }
     writer.finish();
 
-    const std::string probe = "ffprobe -v quiet -of csv=p=0 ";
+    const std::string probe = "ffprobe -v quiet -of csv=p=0 '" + path + "' ";
     std::vector<std::string> streams = outputLines(
-        probe + "-show_entries stream=codec_name,codec_type,codec_tag_string,time_base,duration_ts,nb_frames " + path);
+        probe + "-show_entries stream=codec_name,codec_type,codec_tag_string,time_base,duration_ts,nb_frames");
     // Newer releases first list the streams of each group, and end the groups with an empty line.
     streams.erase(streams.begin(), std::find(streams.rbegin(), streams.rend(), "").base());
     const std::vector<std::string> expected{"unknown,video,zelk,1/24000,3003,3",
         "pcm_s24le,audio,in24,1/48000,6006,6006", "unknown,data,tmcd,1/24000,3003,1"};
     EXPECT_EQ(streams, expected);
     const std::vector<std::string> packets{"0,1001,5000", "1001,1001,5001", "2002,1001,5002"};
-    EXPECT_EQ(outputLines(probe + "-select_streams v -show_entries packet=pts,duration,size " + path), packets);
+    EXPECT_EQ(outputLines(probe + "-select_streams v -show_entries packet=pts,duration,size"), packets);
 }
 
 } // namespace
