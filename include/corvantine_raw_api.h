@@ -25,6 +25,10 @@
 //
 // To shut down, release every job, then call WaitForJobs and SetCallback(nullptr). After that the callback may be
 // destroyed, and pictures, frames, clips, codec and factory may be released in any order.
+//
+// A plug-in does all this in a function that its host calls before dlclose, not in the destructor of a static object:
+// the loader's lock is held there, and threads that are still starting wait for it, so the host would hang. For the
+// same reason the constructors of its static objects must not shut down, call WaitForJobs or call PreparePipeline.
 
 #pragma once
 
@@ -150,7 +154,7 @@ enum ZelkResolutionScale : uint32_t {
 
 // The ratio of an anamorphic lens. Pictures keep their width and are squeezed in height.
 enum ZelkAnamorphic : uint32_t {
-    ZelkAnamorphicDefault = zelk::code("dflt"),  // no override: the clip's own ratio holds
+    ZelkAnamorphicDefault = zelk::code("dflt"),  // no override: no squeeze, unless SetAnamorphicFromMetadata is on
     ZelkAnamorphicDisabled = zelk::code("dsbl"), // no squeeze
     ZelkAnamorphic133 = zelk::code("133x"),      // 1.33x: 3 rows for every 4
     ZelkAnamorphic150 = zelk::code("15x_"),      // 1.5x: 2 for 3
@@ -348,10 +352,10 @@ struct IZelkJob : IUnknown {
     // For a processing job, Submit waits while the codec is developing 32 frames. Finished pictures that wait for the
     // callback don't count among these and have no limit. To bound memory, keep only a few frames in flight between the
     // Submit of the read and the end of ProcessComplete.
-    // If it fails, there will be no completion call. E_FAIL: the job was submitted before, or it is a processing job
-    // that was aborted or whose frame is damaged. E_INVALIDARG: its frame has an ISO or an analog gain that the camera
-    // doesn't know. A processing job that couldn't start, for example for lack of memory (E_OUTOFMEMORY), can be
-    // submitted again.
+    // A Submit that fails brings no completion call of its own; that of an earlier Submit still comes. E_FAIL: the job
+    // was submitted before, or it is a processing job that was aborted or whose frame is damaged. E_INVALIDARG: its
+    // frame has an ISO or an analog gain that the camera doesn't know. A processing job that couldn't start, for
+    // example for lack of memory (E_OUTOFMEMORY), can be submitted again.
     virtual HRESULT Submit() = 0;
     // Cancels the job. S_OK: there will be no completion call, but a TrimProgress may still begin. E_FAIL: it is too
     // late, or the job was aborted before. A processing job can be aborted only before it is submitted, a read until it
@@ -475,12 +479,14 @@ struct IZelkFrame : IUnknown {
     virtual HRESULT GetMetadataIterator(IZelkMetadataIterator**) = 0;
     // One value by the name of its key. E_INVALIDARG: no name. E_FAIL: no such key.
     virtual HRESULT GetMetadata(CFStringRef key, VARIANT* value) = 0;
-    // Changes a value from this frame to the next change, or for the whole clip if SetPerFrameTimeline is off. Null
-    // brings back the recorded value. To change some frames only, then set null on the frame after them, or the value
-    // that you had set there. A value that was already set for this frame isn't stored again, so it follows later
-    // changes of earlier frames. The clip keeps these changes with its sidecar values (see SaveSidecarFile). An ISO has
-    // no effect on frames whose GetIsoList doesn't give it. E_INVALIDARG: the value has another type. E_FAIL: the key
-    // can't be changed, or the value is refused.
+    // Changes a value on this frame and those after it, up to the next one with a change of its own. If
+    // SetPerFrameTimeline is off, it changes the whole clip. Null brings back the recorded value.
+    // To change frames 2 to 4 only, set the value on frame 2, then set on frame 5 what it had before, or null if that
+    // was the recorded value.
+    // If an earlier frame's change already gives this value, the call does nothing, and the frame goes on following
+    // that change.
+    // SaveSidecarFile saves all changes. An ISO has no effect on frames whose GetIsoList doesn't give it.
+    // E_INVALIDARG: the value has another type. E_FAIL: the key can't be changed, or the value is refused.
     virtual HRESULT SetMetadata(CFStringRef key, const VARIANT* value) = 0;
     // A copy of the frame's settings, which you can change and pass to jobs for this frame. It also has the frame's
     // analog gain and as-shot white balance, so other frames may get wrong colours from it.
@@ -594,7 +600,7 @@ struct IZelkClip : IUnknown {
     virtual HRESULT GetAnamorphicOverride(IZelkAnamorphicOverride**) = 0;
     // Opens the clip once more with another ratio; ZelkAnamorphicDefault keeps the one in force. The clone reads the
     // clip and the saved sidecar, so call SaveSidecarFile first: otherwise it has only some of the changes.
-    // E_INVALIDARG: no override.
+    // E_INVALIDARG: `anamorphic` is null.
     virtual HRESULT CloneWithAnamorphicOverride(IZelkAnamorphicOverride* anamorphic, IZelkClip** clip) = 0;
 
 protected:
@@ -852,7 +858,8 @@ struct IZelkCodec : IUnknown {
     // card's frames alone. E_INVALIDARG: no path. E_FAIL: the file is no clip, is damaged or incomplete, or comes from
     // a camera that isn't supported; the pipeline doesn't work here, or its threads can't be started.
     virtual HRESULT OpenClip(CFStringRef path, IZelkClip** clip) = 0;
-    // Does the same with another anamorphic ratio; pass null for the clip's own.
+    // Does the same with another anamorphic ratio. Null stands for ZelkAnamorphicDefault, with which even a clip that
+    // was recorded at 2x isn't squeezed unless SetAnamorphicFromMetadata is on.
     virtual HRESULT OpenClipWithAnamorphicOverride(
         CFStringRef path, IZelkAnamorphicOverride* anamorphic, IZelkClip** clip) = 0;
     // Sets the callback for jobs that are created from now on, and for reports of preparations and sidecars. The codec
@@ -1014,13 +1021,13 @@ struct IZelkToneCurve : IUnknown {
     static constexpr REFIID id = zelk::iid("7E40C13D-3575-46B5-B2B7-85DAE1EEFD77");
     // The values of "Corvantine Film", "Corvantine Extended Video" or "Corvantine Custom". For the last the white level
     // is 0, which makes everything black: choose another before you call EvaluateToneCurve or set it on a clip.
-    // E_INVALIDARG: another gamma, or no such camera or generation.
+    // E_INVALIDARG: another gamma, no such camera or, for "Corvantine Extended Video" only, no such generation.
     virtual HRESULT GetToneCurve(CFStringRef cameraType, CFStringRef gamma, uint32_t generation, float* contrast,
         float* saturation, float* midpoint, float* highlights, float* shadows, float* blackLevel, float* whiteLevel,
         uint16_t* videoBlackLevel) = 0;
     // Fills the array with the curve, from the value for an input of 0 to that for 1. The input is a value in
-    // "Corvantine Film". It leaves out saturation and video black level, though pictures have them. E_INVALIDARG:
-    // `count` is 0, or there is no such camera or generation.
+    // "Corvantine Film". The curve leaves out saturation and video black level, though pictures have them.
+    // E_INVALIDARG: `count` is 0, or there is no such camera or generation.
     virtual HRESULT EvaluateToneCurve(CFStringRef cameraType, uint32_t generation, uint16_t videoBlackLevel,
         float* values, uint32_t count, float contrast, float saturation, float midpoint, float highlights,
         float shadows, float blackLevel, float whiteLevel) = 0;
@@ -1039,7 +1046,7 @@ struct IZelkFactory : IUnknown {
     // Lists the devices of a pipeline. One that doesn't work here has none. Pass 0 for the interop code.
     virtual HRESULT CreatePipelineDeviceIterator(
         ZelkPipeline pipeline, uint32_t interop, IZelkPipelineDeviceIterator** iterator) = 0;
-    // Creates an override that follows the clip's own ratio until you set another.
+    // Creates an override, which is ZelkAnamorphicDefault until you set another ratio.
     virtual HRESULT CreateAnamorphicOverride(IZelkAnamorphicOverride**) = 0;
 
 protected:
