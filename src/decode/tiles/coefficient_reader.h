@@ -62,7 +62,7 @@ public:
     // Looks up the next symbol pairs without skipping them. Each look-up waits for the length that the one before it
     // found, so call this early, and the processor does other work meanwhile. The first look-up needn't wait for the
     // refill too: it takes 13 bits, which are always left here.
-    void lookAhead()
+    [[gnu::always_inline]] void lookAhead()
     {
         ahead[0] = symbolPairs[peek(pairWindow)];
         refill();
