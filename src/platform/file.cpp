@@ -80,14 +80,15 @@ bool copyAccessList(int file, const char* replaced, const struct stat& old, cons
 
 // A user namespace, such as a container's, shows users and groups that it doesn't know as "nobody". This turns them
 // into -1, which no access list can name.
-void forgetUnknownOwner(struct stat& file)
+void forgetUnknownOwner(int file, struct stat& old)
 {
     constexpr uint32_t nobody = 65534;
     constexpr ino_t initialNamespace = 0xEFFFFFFD;
     struct stat own;
     if (stat("/proc/self/ns/user", &own) == 0 && own.st_ino == initialNamespace) return;
-    if (file.st_uid == nobody) file.st_uid = uid_t(-1);
-    if (file.st_gid == nobody) file.st_gid = gid_t(-1);
+    if (old.st_uid == nobody) old.st_uid = uid_t(-1);
+    // If the new file shows such a group, too, we take it for the same one.
+    if (old.st_gid == nobody && fstat(file, &own) == 0 && own.st_gid != nobody) old.st_gid = gid_t(-1);
 }
 
 // Lets the same users read a new file as the one that it will replace. Where that isn't possible, everybody may.
@@ -95,20 +96,22 @@ void copyAccess(int file, const char* replaced, struct stat old)
 {
     fremovexattr(file, accessListName); // the folder may have given it one
     fchmod(file, old.st_mode & 0777);   // the umask may have taken some away
-    forgetUnknownOwner(old);
+    const bool isPrivate = !(old.st_mode & (S_IRGRP | S_IROTH));
+    if (!isPrivate) forgetUnknownOwner(file, old); // an unknown owner's private file couldn't have been read
     // Only root may give a file away, but users can choose among their own groups.
     if (fchown(file, old.st_uid, old.st_gid) != 0) std::ignore = fchown(file, uid_t(-1), old.st_gid);
     struct stat own = {};
     fstat(file, &own);
 
+    const bool hasSameOwner = own.st_uid == old.st_uid, hasSameGroup = own.st_gid == old.st_gid;
     const int failure = getxattr(replaced, accessListName, nullptr, 0) == -1 ? errno : 0;
     if (failure == ENODATA || failure == ENOTSUP) {
-        const bool hasSameGroup = own.st_gid == old.st_gid;
-        if ((own.st_uid == old.st_uid && hasSameGroup) || (old.st_mode & 0444) == 0444) return;
+        if ((hasSameOwner && hasSameGroup) || (old.st_mode & 0444) == 0444) return;
         // Without access lists, we rely on the old owner being in the group.
-        if (failure == ENOTSUP && hasSameGroup && (old.st_mode & S_IRGRP)) return;
+        if (failure == ENOTSUP && hasSameGroup && (old.st_mode & 0440) == 0440) return;
     }
-    if (!copyAccessList(file, replaced, old, own)) fchmod(file, (old.st_mode & 0777) | 0444);
+    if (copyAccessList(file, replaced, old, own) || (hasSameOwner && isPrivate)) return;
+    fchmod(file, (old.st_mode & 0777) | 0444);
 }
 
 } // namespace

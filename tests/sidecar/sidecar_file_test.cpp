@@ -22,6 +22,7 @@
 #include <linux/posix_acl_xattr.h>
 #include <sched.h>
 #include <sys/file.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -399,13 +400,14 @@ TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceAnotherSavesIt)
         mode_t mode;
         bool hasList;
         const char *before, *after;
-        bool inNamespace = false; // which knows no users
+        bool inNamespace = false; // which knows only the saver
     } cases[] = {{owner, shared, 0640, true, "ol", "ol"}, {owner, 7, 0640, true, "ol", "ol"},
         {owner, shared, 0600, true, "o", "o"}, {saver, shared, 0640, true, "l", "l"}, {saver, 7, 0600, true, "", ""},
         {owner, other, 0600, false, "o", "o"}, {owner, shared, 0640, false, "os", "os"},
         {owner, other, 0640, false, "olx", "olx"}, {saver, 7, 0604, false, "oslx", "oslx"},
         {owner, shared, 0040, false, "s", "s"}, {saver, shared, 0640, false, "s", "s"},
-        {owner, shared, 0640, true, "ol", "oslx", true}, {owner, shared, 0640, false, "os", "oslx", true}};
+        {owner, shared, 0640, true, "ol", "oslx", true}, {owner, shared, 0640, false, "os", "oslx", true},
+        {saver, other, 0600, false, "", "", true}, {saver, shared, 0640, false, "s", "s", true}};
     std::filesystem::permissions(folder / "", std::filesystem::perms::all);
     setxattr((folder / "").c_str(), "system.posix_acl_default", &accessList, sizeof accessList, 0);
     for (const auto& row : cases) {
@@ -421,7 +423,11 @@ TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceAnotherSavesIt)
         const pid_t child = fork();
         if (child == 0) {
             become(saver, shared);
-            if (row.inNamespace && unshare(CLONE_NEWUSER) != 0) _exit(2);
+            if (row.inNamespace) {
+                const bool isEntered = unshare(CLONE_NEWUSER) == 0 && prctl(PR_SET_DUMPABLE, 1) == 0;
+                if (!isEntered || !(std::ofstream("/proc/self/uid_map") << saver << ' ' << saver << " 1" << std::flush))
+                    _exit(2);
+            }
             _exit(sidecar.save() && std::ifstream(path) ? 0 : 1);
         }
         int status = -1;
