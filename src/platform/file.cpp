@@ -97,7 +97,7 @@ void copyAccess(int file, const char* replaced, struct stat old)
     fremovexattr(file, accessListName); // the folder may have given it one
     fchmod(file, old.st_mode & 0777);   // the umask may have taken some away
     const bool isPrivate = !(old.st_mode & (S_IRGRP | S_IROTH));
-    if (!isPrivate) forgetUnknownOwner(file, old); // an unknown owner's private file couldn't have been read
+    if (!isPrivate) forgetUnknownOwner(file, old); // only its owner or root can have read a private file
     // Only root may give a file away, but users can choose among their own groups.
     if (fchown(file, old.st_uid, old.st_gid) != 0) std::ignore = fchown(file, uid_t(-1), old.st_gid);
     struct stat own = {};
