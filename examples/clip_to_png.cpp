@@ -45,8 +45,7 @@ public:
     {
     }
 
-    // Starts reading a frame, but first waits until there is room for it. If it throws, you may
-    // go on with other frames.
+    // Waits until there is room for a frame and starts reading it. If it throws, you may go on with other frames.
     void start(IZelkClip& clip, uint64_t index)
     {
         {

@@ -158,8 +158,8 @@ public:
 // jobs, and before any job. Then, even after an exception, the jobs are released first, this destructor waits for those
 // that still run, and what they use is destroyed last. If the callback uses the clip, declare that before, too, and
 // open it after.
-// A callback that submits jobs itself must be told to stop first, since the destructor waits for these, too. Only after
-// an exception does the destructor stop it.
+// A callback that submits jobs itself must be told to stop first, since the destructor waits for these, too. The
+// destructor stops it only while an exception passes, not in a catch block.
 class CodecSession {
 public:
     explicit CodecSession(IZelkCallback& callback)

@@ -28,7 +28,7 @@
 //
 // A plug-in does all this in a function that its host calls before dlclose, not in the destructor of a static object:
 // the loader's lock is held there, and threads that are still starting wait for it, so the host would hang. For the
-// same reason the constructors of its static objects must not shut down, call WaitForJobs or call PreparePipeline.
+// same reason the constructors of its static objects must not shut down, wait for a job or call PreparePipeline.
 
 #pragma once
 
