@@ -14,7 +14,7 @@ namespace {
 // Both blocks of a shape. Where a level is zero, the coefficient comes from `others`, which holds the dither and, in
 // the first place, the finished DC.
 struct CoefficientPair {
-    alignas(32) int16_t levels[maxPairSize + 1]{};
+    alignas(32) int16_t levels[maxPairSize + pairLanes]{}; // dropped levels go behind the pair
     alignas(32) int16_t others[maxPairSize]{};
     alignas(32) uint32_t factors[maxPairSize]{};
     alignas(32) float values[maxPairSize];
@@ -40,6 +40,7 @@ struct ShapedPair : CoefficientPair {
     [[gnu::always_inline]] void read(std::array<TileBitReader, 4>& partitions, uint32_t block, int32_t& predictor)
     {
         constexpr size_t second = pairPosition(shape, 1, 0, 0);
+        static_assert(second + std::ranges::max(coding.positions) < sizeof levels / sizeof levels[0]);
         predictor = decodeCoefficientBlock<coding>(partitions, predictor, levels + block * second);
         others[block * second] = int16_t(dequantise(predictor, factors[0]));
     }

@@ -1,5 +1,6 @@
 // Compares tiles with the planes of the sample clips and with plain decoders.
 
+#include "bitstream_format.h"
 #include "decode/tiles/coefficient_layout.h"
 #include "decode/tiles/inverse_transforms.h"
 #include "decode/tiles/tile_decoders.h"
@@ -8,6 +9,7 @@
 #include "fuzz.h"
 
 #include <algorithm>
+#include <bitset>
 #include <cstring>
 #include <filesystem>
 #include <gtest/gtest.h>
@@ -220,7 +222,7 @@ TEST(TileDecoders, SurviveDamage)
     fuzz(480, [&](std::mt19937& random, uint32_t round) {
         const auto below = [&](size_t end) { return std::uniform_int_distribution<size_t>(0, end - 1)(random); };
         Bytes frame = frames[round % 4];
-        switch (below(3)) {
+        switch (below(4)) {
         case 0: // a few bytes
             for (size_t i = below(20) + 1, start = below(2) ? frameHeaderSize : 0; i > 0; --i)
                 frame[start + below(frame.size() - start)] = uint8_t(random());
@@ -230,6 +232,17 @@ TEST(TileDecoders, SurviveDamage)
             const size_t end = std::min(frame.size(), start + below(5000));
             const int value = int(below(5)) * 85; // zeros, ones, both patterns between or anything
             for (size_t i = start; i < end; ++i) frame[i] = uint8_t(value == 340 ? random() : value);
+            break;
+        }
+        case 2: { // symbols, with long ones as often as short ones
+            std::string bits;
+            while (bits.size() < 8000) {
+                const int size = int(below(13));
+                bits += coefficientCode(size ? int(below(16)) : 15, size);
+                for (int i = 0; i < size; ++i) bits += char('0' + below(2));
+            }
+            const size_t start = frameHeaderSize + below(frame.size() - frameHeaderSize - 1000);
+            for (size_t i = 0; i < 1000; ++i) frame[start + i] = uint8_t(std::bitset<8>(bits, 8 * i, 8).to_ulong());
             break;
         }
         default: // partitions begin anywhere, and the frame ends early
