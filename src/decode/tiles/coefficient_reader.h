@@ -61,7 +61,8 @@ public:
 
     // Looks up the next symbol pairs without skipping them. Each look-up waits for the length that the one before it
     // found, so call this early, and the processor does other work meanwhile. The first look-up needn't wait for the
-    // refill too: it takes 13 bits, which are always left here.
+    // refill too: it takes 13 bits, and three pairs leave 17 of the 56 from the refill before. A DC or a long symbol
+    // leaves more.
     [[gnu::always_inline]] void lookAhead()
     {
         ahead[0] = symbolPairs[peek(pairWindow)];
@@ -152,7 +153,7 @@ template <const BlockCoding& coding, size_t partition = 0>
         constexpr uint32_t end = coding.partitionEnds[partition];
         if (index <= end) {
             index = readCoefficients<coding>(partitions[partition], index, end, levels);
-            // For the next block, which begins with a DC in the first partition.
+            // The next block goes on here. In the first partition it begins with a DC and looks ahead after that.
             if (partition != 0) partitions[partition].lookAhead();
         }
         readPartitions<coding, partition + 1>(partitions, index, levels);
