@@ -80,13 +80,14 @@ bool copyAccessList(int file, const char* replaced, const struct stat& old, cons
 
 // A user namespace, such as a container's, shows users and groups that it doesn't know as "nobody". This turns them
 // into -1, which no access list can name.
-void forgetUnknownOwner(int file, struct stat& old)
+void forgetUnknownOwner(int file, const char* replaced, struct stat& old)
 {
     constexpr uint32_t nobody = 65534;
     constexpr ino_t initialNamespace = 0xEFFFFFFD;
     struct stat own;
     if (stat("/proc/self/ns/user", &own) == 0 && own.st_ino == initialNamespace) return;
-    if (old.st_uid == nobody) old.st_uid = uid_t(-1);
+    // There may also be a real "nobody". Only that user and root can set the mode of its files.
+    if (old.st_uid == nobody && chmod(replaced, old.st_mode) != 0) old.st_uid = uid_t(-1);
     // If the new file shows such a group, too, we take it for the same one.
     if (old.st_gid == nobody && fstat(file, &own) == 0 && own.st_gid != nobody) old.st_gid = gid_t(-1);
 }
@@ -97,7 +98,7 @@ void copyAccess(int file, const char* replaced, struct stat old)
     fremovexattr(file, accessListName); // the folder may have given it one
     fchmod(file, old.st_mode & 0777);   // the umask may have taken some away
     const bool isPrivate = !(old.st_mode & (S_IRGRP | S_IROTH));
-    if (!isPrivate) forgetUnknownOwner(file, old); // only its owner or root can have read a private file
+    if (!isPrivate) forgetUnknownOwner(file, replaced, old); // only its owner or root can have read a private file
     // Only root may give a file away, but users can choose among their own groups.
     if (fchown(file, old.st_uid, old.st_gid) != 0) std::ignore = fchown(file, uid_t(-1), old.st_gid);
     struct stat own = {};

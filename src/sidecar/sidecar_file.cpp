@@ -16,10 +16,11 @@ namespace {
 
 constexpr std::string_view clipExtension = ".zelk";
 
-// Drops the last ".zelk", wherever in the path it stands.
+// Drops the last ".zelk" of the file's own name, wherever it stands there.
 std::string sidecarPath(std::string clipPath)
 {
-    if (const size_t extension = clipPath.rfind(clipExtension); extension != clipPath.npos)
+    const size_t extension = clipPath.rfind(clipExtension);
+    if (extension != clipPath.npos && clipPath.find('/', extension) == clipPath.npos)
         clipPath.erase(extension, clipExtension.size());
     return clipPath + ".sidecar";
 }

@@ -251,7 +251,8 @@ TEST_F(SidecarFile, LiesBesideTheClip)
     std::filesystem::create_directories(folder / "b.zelk");
     for (const auto& [clip, sidecar] :
         std::initializer_list<std::pair<const char*, const char*>>{{"clip.zelk", "clip.sidecar"},
-            {"b.zelk/clip.zelk", "b.zelk/clip.sidecar"}, {"clip.ZELK", "clip.ZELK.sidecar"}}) {
+            {"b.zelk/clip.zelk", "b.zelk/clip.sidecar"}, {"clip.ZELK", "clip.ZELK.sidecar"},
+            {"b.zelk/clip.ZELK", "b.zelk/clip.ZELK.sidecar"}, {"clip.zelk.old", "clip.old.sidecar"}}) {
         ZelkSidecarFile file((folder / clip).string(), testClip(), nullptr);
         file.refresh();
         ASSERT_TRUE(file.save());
@@ -373,7 +374,7 @@ TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceItIsSaved)
 
 TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceAnotherSavesIt)
 {
-    constexpr uid_t owner = 12, saver = 56, listed = 90, stranger = 91;
+    constexpr uid_t owner = 12, saver = 56, listed = 90, stranger = 91, nobody = 65534;
     constexpr gid_t shared = 34, other = 78;
     const auto become = [](uid_t user, gid_t group) {
         return seteuid(0) == 0 && setgroups(1, &group) == 0 && setegid(group) == 0 && seteuid(user) == 0;
@@ -400,14 +401,15 @@ TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceAnotherSavesIt)
         mode_t mode;
         bool hasList;
         const char *before, *after;
-        bool inNamespace = false; // which knows only the saver
+        uid_t inNamespace = 0; // the saver's number in a namespace that knows nobody else
     } cases[] = {{owner, shared, 0640, true, "ol", "ol"}, {owner, 7, 0640, true, "ol", "ol"},
         {owner, shared, 0600, true, "o", "o"}, {saver, shared, 0640, true, "l", "l"}, {saver, 7, 0600, true, "", ""},
         {owner, other, 0600, false, "o", "o"}, {owner, shared, 0640, false, "os", "os"},
         {owner, other, 0640, false, "olx", "olx"}, {saver, 7, 0604, false, "oslx", "oslx"},
         {owner, shared, 0040, false, "s", "s"}, {saver, shared, 0640, false, "s", "s"},
-        {owner, shared, 0640, true, "ol", "oslx", true}, {owner, shared, 0640, false, "os", "oslx", true},
-        {saver, other, 0600, false, "", "", true}, {saver, shared, 0640, false, "s", "s", true}};
+        {owner, shared, 0640, true, "ol", "oslx", saver}, {owner, shared, 0640, false, "os", "oslx", saver},
+        {saver, other, 0600, false, "", "", saver}, {saver, shared, 0640, false, "s", "s", saver},
+        {saver, shared, 0640, false, "s", "s", nobody}, {owner, shared, 0640, false, "os", "oslx", nobody}};
     std::filesystem::permissions(folder / "", std::filesystem::perms::all);
     setxattr((folder / "").c_str(), "system.posix_acl_default", &accessList, sizeof accessList, 0);
     for (const auto& row : cases) {
@@ -425,7 +427,8 @@ TEST_F(SidecarFile, CanBeReadByTheSameUsersOnceAnotherSavesIt)
             become(saver, shared);
             if (row.inNamespace) {
                 const bool isEntered = unshare(CLONE_NEWUSER) == 0 && prctl(PR_SET_DUMPABLE, 1) == 0;
-                if (!isEntered || !(std::ofstream("/proc/self/uid_map") << saver << ' ' << saver << " 1" << std::flush))
+                if (!isEntered ||
+                    !(std::ofstream("/proc/self/uid_map") << row.inNamespace << ' ' << saver << " 1" << std::flush))
                     _exit(2);
             }
             _exit(sidecar.save() && std::ifstream(path) ? 0 : 1);
