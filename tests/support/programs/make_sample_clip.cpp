@@ -21,11 +21,14 @@ try {
         return uint32_t(place < argumentCount ? std::atoi(arguments[place]) : otherwise);
     };
     ClipSettings clip{.frames = number(2, 24), .width = number(3, 1920), .height = number(4, 1080)};
-    clip.metadata = {textItem("reel_name", "A001"), textItem("scene", "Hills"), textItem("lens_type", "Prime 35 mm")};
+    clip.metadata = {textItem("reel_name", "A001"), textItem("scene", "Hills"), textItem("lens_type", "Prime 35 mm"),
+        textItem("viewing_gamma", "Rec.709"), textItem("viewing_gamut", "Rec.709")};
     clip.frameMetadata = [](uint32_t) {
         ZelkMetadataPerFrameRecord record = defaultFrameMetadata;
         record.sensorRate[0] = 24;
         record.asShotKelvin = 5500;
+        record.iso = 400;
+        record.whiteBalanceTint = 0;
         record.analogGain = 1;
         std::strcpy(record.shutterValue, "180 degrees");
         std::strcpy(record.aperture, "f4.0");
@@ -38,7 +41,7 @@ try {
         const Picture scene = movingScene(float(frame) / float(clip.timeScale));
         return encodeFrame({.width = clip.width, .height = clip.height}, [&](float x, float y) {
             const Light light = scene(x, y);
-            return Light{0.7f * light.red, light.green, 0.53f * light.blue}; // as the sensor sees daylight
+            return Light{0.66f * light.red, light.green, 0.57f * light.blue}; // as the sensor sees daylight
         });
     };
     writeClip(arguments[1], clip);
