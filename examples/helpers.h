@@ -143,13 +143,24 @@ public:
     void PreparePipelineComplete(void*, HRESULT) override {}
 };
 
-// Also prints why a sidecar file was refused, since pictures then lack its settings. Programs that load the library at
+// Also prints what was wrong in a sidecar file, since pictures then lack settings. Programs that load the library at
 // run time can't link this class, but they can link Callback.
 class ReportingCallback : public Callback {
 public:
+    void SidecarParseWarning(IZelkClip*, CFStringRef path, uint64_t line, CFStringRef message) override
+    {
+        report(path, line, message, " (ignored, unless it is a key with capitals or spaces)");
+    }
     void SidecarParseError(IZelkClip*, CFStringRef path, uint64_t line, CFStringRef message) override
+    {
+        report(path, line, message, "");
+    }
+
+private:
+    static void report(CFStringRef path, uint64_t line, CFStringRef message, const char* effect)
     try {
-        std::fprintf(stderr, "%s, line %" PRIu64 ": %s\n", textOf(path).c_str(), line, textOf(message).c_str());
+        std::fprintf(
+            stderr, "%s, line %" PRIu64 ": %s%s\n", textOf(path).c_str(), line, textOf(message).c_str(), effect);
     } catch (const std::exception&) { // memory ran out
     }
 };

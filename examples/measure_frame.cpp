@@ -7,32 +7,48 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <future>
 #include <vector>
 
-// Runs one job at a time and keeps the frame or the picture that comes of it.
-struct Keeper : ReportingCallback {
-    void ReadComplete(IZelkJob*, HRESULT readResult, IZelkFrame* lent) override
-    {
-        result = readResult;
-        frame = keep(lent);
-    }
-    void ProcessComplete(IZelkJob*, HRESULT processResult, IZelkProcessedImage* lent) override
-    {
-        result = processResult;
-        picture = keep(lent);
-    }
+struct Outcome {
+    HRESULT result;
+    Owned<IZelkFrame> frame;            // of a read
+    Owned<IZelkProcessedImage> picture; // of a frame that was developed
+};
 
-    void finish(const CodecSession& codec, Owned<IZelkJob> job, const std::string& what)
+// Runs reads and the development of frames as if they were functions. Several threads may do so at once, for all clips
+// of a codec. A callback must not, as it may wait for itself.
+class JobRunner : public ReportingCallback {
+public:
+    Outcome run(Owned<IZelkJob> job, const std::string& what)
     {
+        auto promise = std::make_unique<std::promise<Outcome>>();
+        std::future<Outcome> future = promise->get_future();
+        check(job->SetUserData(promise.get()), "SetUserData");
         check(job->Submit(), "Submit");
-        job.reset(); // WaitForJobs waits until every job is released
-        check(codec->WaitForJobs(), "WaitForJobs");
-        check(result, what);
+        promise.release(); // finish() deletes it
+        Outcome outcome = future.get();
+        check(outcome.result, what);
+        return outcome;
     }
 
-    HRESULT result = E_FAIL;
-    Owned<IZelkFrame> frame;
-    Owned<IZelkProcessedImage> picture;
+private:
+    void ReadComplete(IZelkJob* job, HRESULT result, IZelkFrame* frame) override
+    {
+        finish(*job, {result, keep(frame), nullptr});
+    }
+    void ProcessComplete(IZelkJob* job, HRESULT result, IZelkProcessedImage* picture) override
+    {
+        finish(*job, {result, nullptr, keep(picture)});
+    }
+
+    static void finish(IZelkJob& job, Outcome outcome)
+    {
+        void* data = nullptr;
+        job.GetUserData(&data);
+        const std::unique_ptr<std::promise<Outcome>> promise(static_cast<std::promise<Outcome>*>(data));
+        promise->set_value(std::move(outcome));
+    }
 };
 
 static void printMeans(IZelkProcessedImage& picture)
@@ -49,7 +65,7 @@ static void printMeans(IZelkProcessedImage& picture)
     std::printf("red %.1f, green %.1f, blue %.1f\n", sums[0] * scale, sums[1] * scale, sums[2] * scale);
 }
 
-static void printLoudness(IZelkClip& clip, uint64_t frame)
+static void printLoudness(IZelkClip& clip, uint64_t index)
 {
     Owned<IZelkClipAudio> audio;
     uint32_t channels = 0, bits = 0, samplesPerSecond = 0, bytesRead = 0;
@@ -61,9 +77,11 @@ static void printLoudness(IZelkClip& clip, uint64_t frame)
     check(audio->GetAudioSampleRate(&samplesPerSecond), "GetAudioSampleRate");
     if (channels == 0 || bits < 16 || bits > 32) return;
 
-    const double samplesPerFrame = samplesPerSecond / double(framesPerSecond);
-    const auto first = uint64_t(double(frame) * samplesPerFrame);
-    const auto count = uint32_t(samplesPerFrame);
+    const auto firstSampleOf = [&](uint64_t frame) {
+        return uint64_t(double(frame) * samplesPerSecond / double(framesPerSecond));
+    };
+    const uint64_t first = firstSampleOf(index);
+    const auto count = uint32_t(firstSampleOf(index + 1) - first); // so there is no gap before the next frame's sound
     const uint32_t bytes = bits / 8;
     std::vector<uint8_t> sound(size_t(count) * channels * bytes);
     check(audio->ReadAudioSamples(first, sound.data(), uint32_t(sound.size()), count, nullptr, &bytesRead), "Sound");
@@ -78,28 +96,30 @@ try {
     if (argumentCount < 2 || argumentCount > 3) throw std::runtime_error("Usage: measure_frame CLIP [FRAME]");
     const uint64_t index = argumentCount > 2 ? toNumber(arguments[2]) : 0;
 
-    Keeper kept;
-    const CodecSession codec(kept);
+    JobRunner jobs;
+    const CodecSession codec(jobs);
     const Owned<IZelkClip> clip = codec.openClip(arguments[1]);
     checkRange(*clip, index, 1);
     Owned<IZelkJob> job;
     check(clip->CreateReadJob(index, into(job)), "CreateReadJob");
-    kept.finish(codec, std::move(job), "Reading");
+    const Owned<IZelkFrame> frame = jobs.run(std::move(job), "Reading").frame;
 
     Owned<IZelkClipProcessingAttributes> look;
     check(clip->CloneProcessingAttributes(into(look)), "CloneProcessingAttributes");
     check(look->SetClipAttribute(ZelkClipAttributeGamma, Value("Rec.709")), "Gamma");
     check(look->SetClipAttribute(ZelkClipAttributeGamut, Value("Rec.709")), "Gamut");
+    // A 3D LUT is made for another gamma.
+    check(look->SetClipAttribute(ZelkClipAttributeLutMode, Value("Disabled")), "LUT mode");
 
     Owned<IZelkFrameProcessingAttributes> light;
-    check(kept.frame->CloneProcessingAttributes(into(light)), "CloneProcessingAttributes");
+    check(frame->CloneProcessingAttributes(into(light)), "CloneProcessingAttributes");
     check(light->SetFrameAttribute(ZelkFrameAttributeKelvin, Value(uint32_t(5600))), "White balance");
     for (const float exposure : {-1.0f, 0.0f, 1.0f}) {
         check(light->SetFrameAttribute(ZelkFrameAttributeExposure, Value(exposure)), "Exposure");
-        check(kept.frame->CreateDecodeAndProcessJob(look.get(), light.get(), into(job)), "CreateDecodeAndProcessJob");
-        kept.finish(codec, std::move(job), "Developing");
+        check(frame->CreateDecodeAndProcessJob(look.get(), light.get(), into(job)), "CreateDecodeAndProcessJob");
+        const Owned<IZelkProcessedImage> picture = jobs.run(std::move(job), "Developing").picture;
         std::printf("exposure %+.0f: ", double(exposure));
-        printMeans(*kept.picture);
+        printMeans(*picture);
     }
     printLoudness(*clip, index);
     if (std::ferror(stdout) || std::fclose(stdout) != 0) throw std::runtime_error("The output can't be written");

@@ -161,6 +161,13 @@ TEST_F(Examples, MeasureFrameSeesTheSettingsAndHearsTheSound)
     EXPECT_GT(red[2], red[1] * 1.2f);
     EXPECT_TRUE(said("loudest sample: 12.5 %"));
     EXPECT_EQ(std::distance(fs::directory_iterator(folder / ""), {}), 1); // no sidecar
+
+    // A 3D LUT was made for the clip's own gamma. This one makes everything white.
+    std::ofstream(folder / "clip.sidecar") << R"({"post_3dlut_sidecar_name": "White", "post_3dlut_mode": "Sidecar",
+        "post_3dlut_sidecar_title": "", "post_3dlut_sidecar_size": 1, "post_3dlut_sidecar_data": "1 1 1"})";
+    const std::string ungraded = output;
+    EXPECT_EQ(run("measure_frame clip.zelk 2"), 0);
+    EXPECT_EQ(output, ungraded);
 }
 
 TEST_F(Examples, TrimClipCopiesTheRange)
@@ -183,13 +190,14 @@ TEST_F(Examples, OutputThatCantBeWrittenIsAFailure)
     diskIsFull = false;
 }
 
-TEST_F(Examples, SidecarThatCantBeReadIsReported)
+TEST_F(Examples, ReportWhatTheyCantUseOfASidecar)
 {
-    writeFile(folder / "clip.sidecar", {'?'});
+    std::ofstream(folder / "clip.sidecar") << "{\"viewing_gamma\": \"Rec709\"\n?";
     for (const std::string command : {"clip_info clip.zelk", "clip_to_png clip.zelk", "measure_frame clip.zelk",
              "trim_clip clip.zelk part.zelk 0 1"}) {
         EXPECT_EQ(run(command), 0);
-        EXPECT_TRUE(said("clip.sidecar, line 1: PARSE FAILURE"));
+        EXPECT_TRUE(said("clip.sidecar, line 1: Rec709 (ignored"));
+        EXPECT_TRUE(said("clip.sidecar, line 2: PARSE FAILURE"));
     }
 }
 
