@@ -108,7 +108,7 @@ try {
     check(clip->CloneProcessingAttributes(into(look)), "CloneProcessingAttributes");
     check(look->SetClipAttribute(ZelkClipAttributeGamma, Value("Rec.709")), "Gamma");
     check(look->SetClipAttribute(ZelkClipAttributeGamut, Value("Rec.709")), "Gamut");
-    // A 3D LUT is made for another gamma.
+    // Otherwise the clip's 3D LUT would be applied on top.
     check(look->SetClipAttribute(ZelkClipAttributeLutMode, Value("Disabled")), "LUT mode");
 
     Owned<IZelkFrameProcessingAttributes> light;

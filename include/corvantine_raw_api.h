@@ -141,6 +141,8 @@ enum ZelkResourceFormat : uint32_t {
 };
 
 // The size of a picture. As a rule each step halves width and height; IZelkClipResolutions gives a clip's exact sizes.
+// Without an anamorphic ratio, everything in a smaller picture lies up to one of its own pixels further up and left
+// than in the full one.
 enum ZelkResolutionScale : uint32_t {
     ZelkResolutionScaleFull = zelk::code("full"),        // as recorded
     ZelkResolutionScaleHalf = zelk::code("half"),        // one step smaller
@@ -165,7 +167,10 @@ enum ZelkAnamorphic : uint32_t {
 
 // The settings of a clip, each with the VariantType of its value. Ranges include both ends.
 //
-// Pictures have the gamma and the gamut that the clip names. For a monitor or a video file set both to "Rec.709".
+// Pictures have the gamma and the gamut that the clip names. For a monitor or a video file set both to "Rec.709" and
+// the LUT mode to "Disabled"; otherwise the clip's 3D LUT is applied on top. In 8- and 16-bit pictures, "Rec.709" cuts
+// off light that is more than 2.5 stops above middle grey; "Corvantine Extended Video" keeps most of it. In "Linear",
+// middle grey is 0.18.
 //   Gammas  "Corvantine Film" "Corvantine Video" "Corvantine Extended Video" "Corvantine Custom" "Linear"
 //           "Rec.2100 Hybrid Log Gamma" "Rec.2100 ST2084 (PQ)" "Rec.709" "ACEScct" "V-Log" "Canon Log2" "ARRI LogC3"
 //           "N-Log" "Meridian Intermediate" "L-Log" "ARRI LogC4"
@@ -174,12 +179,16 @@ enum ZelkAnamorphic : uint32_t {
 //           "ARRI Wide Gamut 4"
 enum ZelkClipAttribute : uint32_t {
     ZelkClipAttributeGamma = zelk::code("gama"),             // String, a name from the list above
-    ZelkClipAttributeGamut = zelk::code("gamt"),             // String, likewise
+    ZelkClipAttributeGamut = zelk::code("gamt"),             // String, likewise. With generation 5 and the gamma
+                                                             // "Corvantine Video", "Corvantine" gives the same
+                                                             // pictures as "Rec.709".
     ZelkClipAttributeColourScience = zelk::code("csgn"),     // U16, its generation: 4 or 5
     ZelkClipAttributeHighlightRecovery = zelk::code("hlry"), // U16, 0 or 1; some cameras lack it. If on, deep
                                                              // shadows show steps in 8- and 16-bit pictures, but
                                                              // not in float pictures.
-    ZelkClipAttributeGamutCompression = zelk::code("gace"),  // U16, 0 or 1; if never set, 1 with generation 5
+    ZelkClipAttributeGamutCompression = zelk::code("gace"),  // U16, 0 or 1; if never set, 1 with generation 5.
+                                                             // Softens strong colours, even some that the gamut
+                                                             // could hold.
 
     // The tone curve of the gamma "Corvantine Custom".
     ZelkClipAttributeContrast = zelk::code("tcon"),        // Float32, 0.002 to 1.998
@@ -192,7 +201,8 @@ enum ZelkClipAttribute : uint32_t {
     ZelkClipAttributeVideoBlackLevel = zelk::code("tvbl"), // U16, 0 or 1
 
     // Chooses the 3D LUT. To use your own, set its name, title, size and data in any order (S_FALSE until it is
-    // complete), then the mode "Sidecar". A mode whose table is missing is refused.
+    // complete), then the mode "Sidecar". A mode whose table is missing is refused. Save only a complete table: parts
+    // of one may be gone when the clip is next opened.
     ZelkClipAttributeLutMode = zelk::code("lutm"),         // String: "Embedded", "Sidecar" or "Disabled"
     ZelkClipAttributeSidecarLutName = zelk::code("scln"),  // String
     ZelkClipAttributeSidecarLutTitle = zelk::code("sclt"), // String
@@ -308,11 +318,11 @@ protected: // the last Release ends an object; never delete one
 //   U32         iso white_balance_kelvin
 //   Float32     exposure
 //
-// A key that holds a ZelkClipAttribute or ZelkFrameAttribute has the same range. anamorphic_enable is 0 or 1;
-// anamorphic is "Disabled", "1.33x", "1.5x", "1.66x", "1.8x" or "2x"; rotation is "Disabled", "Clockwise90",
-// "Clockwise180" or "Clockwise270", but the library doesn't rotate pictures. format_frame_rate counts in steps of
-// 1/65536. A text that you set must have no quotation mark or backslash and at most 4,095 bytes for a clip, 23 for a
-// frame.
+// A key that holds a ZelkClipAttribute or ZelkFrameAttribute has the same range. anamorphic_enable is 0 or 1; unless
+// it is 1, anamorphic has no effect. anamorphic is "Disabled", "1.33x", "1.5x", "1.66x", "1.8x" or "2x"; rotation is
+// "Disabled", "Clockwise90", "Clockwise180" or "Clockwise270", but the library doesn't rotate pictures.
+// format_frame_rate counts in steps of 1/65536. A text that you set must have no quotation mark or backslash and at
+// most 4,095 bytes for a clip, 23 for a frame.
 
 // Steps through metadata key by key. It starts on the first key, so read that before you call Next.
 struct IZelkMetadataIterator : IUnknown {
@@ -394,7 +404,8 @@ protected:
     ~IZelkProcessedImage() = default;
 };
 
-// A 3D look-up table that is applied after all colour processing. It never changes.
+// A 3D look-up table that is applied after all colour processing. Values below 0 and above 1 are cut off before it,
+// even in float pictures. It never changes.
 struct IZelkPost3DLut : IUnknown {
     static constexpr REFIID id = zelk::iid("86052BC4-0231-48C6-B3C8-C771112AAD68");
     // The name that it was stored under.
@@ -406,7 +417,8 @@ struct IZelkPost3DLut : IUnknown {
     // A copy on the device. It is made at the first request for these handles and belongs to the table. E_UNEXPECTED:
     // the codec works on the processor. E_OUTOFMEMORY: there is no room for the copy.
     virtual HRESULT GetResourceGpu(void* context, void* commandQueue, ZelkResourceType* type, void** resource) = 0;
-    // The entries, each three floats: red, green, blue. The red index changes slowest. They live as long as the table.
+    // The entries, each three floats: red, green, blue. The red index changes slowest, but in a .cube file it
+    // changes fastest. They live as long as the table.
     virtual HRESULT GetResourceCpu(void**) = 0;
     // The size of that buffer in bytes: whole pages, perhaps more than the entries need.
     virtual HRESULT GetResourceSizeBytes(uint32_t*) = 0;
@@ -482,7 +494,7 @@ struct IZelkFrame : IUnknown {
     // Changes a value on this frame and those after it, up to the next one with a change of its own. If
     // SetPerFrameTimeline is off, it changes the whole clip. Null brings back the recorded value.
     // To change frames 2 to 4 only, set the value on frame 2, then set on frame 5 what it had before, or null if that
-    // was the recorded value.
+    // was the recorded value. In place of a frame that was dropped from the recording, take the next one that wasn't.
     // If an earlier frame's change already gives this value, the call does nothing, and the frame goes on following
     // that change.
     // SaveSidecarFile saves all changes. An ISO has no effect on frames whose GetIsoList doesn't give it.
@@ -593,7 +605,11 @@ struct IZelkClip : IUnknown {
     // The given settings are copied at this call; those of a frame apply to all frames, with its analog gain and
     // as-shot white balance. Pass null for those of the clip and its frames. Don't change these until the export has
     // ended, or colours may jump in the new clip: the clip's are read when the export begins, and those of each frame
-    // when it is copied. E_INVALIDARG: no path, no such range, or no callback is set.
+    // when it is copied.
+    // The new clip has at most one 3D LUT, as its embedded one: the one in force, else the sidecar's, else the
+    // embedded one. An anamorphic override isn't exported. If the first frame of the range was dropped, the new clip
+    // begins with the last one before it that wasn't.
+    // E_INVALIDARG: no path, no such range, or no callback is set.
     virtual HRESULT CreateTrimJob(CFStringRef path, uint64_t firstFrame, uint64_t frameCount,
         IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*, IZelkJob** job) = 0;
     // A new object with the ratio in force.
@@ -647,7 +663,9 @@ protected:
 };
 
 // The clip's first intact sound track, which is also the only one that an export copies. If it begins later than the
-// picture, silence comes first. Without sound all numbers are 0.
+// picture, silence comes first. Without sound all numbers are 0. Frame f begins at sample f * sample rate / frame rate,
+// rounded down. For 24000/1001 frames a second GetFrameRate is a little too high: at 48 kHz, that makes about 30
+// samples in an hour.
 struct IZelkClipAudio : IUnknown {
     static constexpr REFIID id = zelk::iid("76D4ACED-E0D6-45BB-B547-56B7435B2A1D");
     // Always "pcml", which means little-endian signed integers. Unsigned and float samples are not converted, though,
@@ -671,7 +689,8 @@ protected:
     ~IZelkClipAudio() = default;
 };
 
-// What the motion sensors measured; there may be no samples.
+// What the motion sensors measured; there may be no samples. Frame f begins at sample f * sample rate / sensor rate,
+// rounded down. The frame's metadata has the exact sensor_rate, as a fraction.
 struct IZelkClipMotionStream : IUnknown { // no identifier of its own
     // Samples a second.
     virtual HRESULT GetSampleRate(float*) = 0;
@@ -839,7 +858,8 @@ struct IZelkCallback : IUnknown {
     // An export has ended. S_OK: the new clip is complete on the disk. E_FAIL: there is no new clip, mostly because it
     // can't be written or the clip is damaged.
     virtual void TrimComplete(IZelkJob* job, HRESULT result) = 0;
-    // A value in the sidecar file was ignored. Line 0 means that the message is about no line in particular.
+    // A key or value in the sidecar file was ignored. A key with capitals or spaces is reported, too, but its value is
+    // used. Line 0 means that the message is about no line in particular.
     virtual void SidecarParseWarning(IZelkClip* clip, CFStringRef path, uint64_t line, CFStringRef message) = 0;
     // The whole sidecar file was refused, or a new one can't be created. If it can't be written, only SaveSidecarFile
     // tells.
@@ -854,9 +874,10 @@ protected:
 // Opens clips and owns all threads. Clips, frames, jobs and pictures keep their codec and its threads alive.
 struct IZelkCodec : IUnknown {
     static constexpr REFIID id = zelk::iid("1B63C1B6-8104-459F-80ED-734FA020C3BD");
-    // A clip from several cards needs their files beside it ("A001.zelk2"); without the second, you get the first
-    // card's frames alone. E_INVALIDARG: no path. E_FAIL: the file is no clip, is damaged or incomplete, or comes from
-    // a camera that isn't supported; the pipeline doesn't work here, or its threads can't be started.
+    // A clip from several cards needs their files beside it ("A001.zelk2"). Without the second, you get the first
+    // card's frames alone; if only later ones are missing, it fails. E_INVALIDARG: no path. E_FAIL: the file is no
+    // clip, is damaged or incomplete, or comes from a camera that isn't supported; the pipeline doesn't work here, or
+    // its threads can't be started.
     virtual HRESULT OpenClip(CFStringRef path, IZelkClip** clip) = 0;
     // Does the same with another anamorphic ratio. Null stands for ZelkAnamorphicDefault, with which even a clip that
     // was recorded at 2x isn't squeezed unless SetAnamorphicFromMetadata is on.
