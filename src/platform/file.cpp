@@ -78,16 +78,24 @@ bool copyAccessList(int file, const char* replaced, const struct stat& old, cons
     return fsetxattr(file, accessListName, &list, sizeof list.header + count * sizeof(Entry), 0) == 0;
 }
 
+// The system lets only the owner and root read a file without changing its time of access.
+bool isOwn(const char* path)
+{
+    const int file = ::open(path, O_RDONLY | O_NOATIME | O_NONBLOCK | O_CLOEXEC);
+    if (file == -1) return errno != EPERM && errno != EACCES;
+    close(file);
+    return true;
+}
+
 // A user namespace, such as a container's, shows users and groups that it doesn't know as "nobody". This turns them
-// into -1, which no access list can name.
+// into -1, which no access list can name, but leaves the files of a real "nobody" to that user.
 void forgetUnknownOwner(int file, const char* replaced, struct stat& old)
 {
     constexpr uint32_t nobody = 65534;
     constexpr ino_t initialNamespace = 0xEFFFFFFD;
     struct stat own;
     if (stat("/proc/self/ns/user", &own) == 0 && own.st_ino == initialNamespace) return;
-    // There may also be a real "nobody". Only that user and root can set the mode of its files.
-    if (old.st_uid == nobody && chmod(replaced, old.st_mode) != 0) old.st_uid = uid_t(-1);
+    if (old.st_uid == nobody && !isOwn(replaced)) old.st_uid = uid_t(-1);
     // If the new file shows such a group, too, we take it for the same one.
     if (old.st_gid == nobody && fstat(file, &own) == 0 && own.st_gid != nobody) old.st_gid = gid_t(-1);
 }

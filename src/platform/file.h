@@ -49,8 +49,8 @@ uint64_t preferredBlockSize(uint64_t fileSystemBlock, uint64_t fragment);
 
 // Opens a new file for reading and writing. Throws when the path already exists. With the path of a file that it will
 // replace, the new one has the same owner, group and mode where the system allows that, and the same users can read it.
-// Where that isn't possible, everybody can. Only an old owner who isn't in the file's group may lose it, on a file
-// system without access lists.
+// Where that isn't possible, everybody can. Two may lose it: on a file system without access lists, an old owner who
+// isn't in the file's group; in a container, a group that it doesn't know, if it also shows the new file's as "nobody".
 void createNewFile(File& file, const char* path, const char* replaced = nullptr);
 
 } // namespace zelk
