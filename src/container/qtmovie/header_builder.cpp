@@ -76,8 +76,8 @@ void QTMovieHeaderSerialiser::flush()
 
 HeaderBuilder::HeaderBuilder(HeaderAllocator& allocator, uint64_t firstBufferSize) : allocator(allocator)
 {
+    AtomNode& root = nodes.emplace_back(); // may throw, so the buffer comes after it
     buffer = static_cast<uint8_t*>(allocator.allocate(firstBufferSize, HeaderAllocator::noPreference, capacity));
-    AtomNode& root = nodes.emplace_back();
     root.type = code("moov");
     root.ownSize = root.totalSize = used = atomHeaderSize;
     storeAtomHeader(buffer, atomHeaderSize, root.type);

@@ -3,6 +3,7 @@
 #include "clip_reader.h"
 #include "file_size_limit.h"
 #include "scarce_memory.h"
+#include "shortage.h"
 #include "test_caller.h"
 #include "values.h"
 
@@ -609,6 +610,17 @@ TEST_F(ExportTest, AShortageOfMemoryIsOvercomeOrAFailure)
         EXPECT_EQ(readFile(path).size(), complete.size());
     }
     EXPECT_GE(successes, 6) << "each frame and its sound are tried again";
+
+    memory->refused = -1;
+    const Text newPath(path);
+    for (uint64_t granted = 0, refused = true; refused; ++granted) {
+        Ref<IZelkJob> job;
+        memorySupply.refuse(granted);
+        clip->CreateTrimJob(newPath, 0, 3, nullptr, nullptr, Out(job));
+        refused = memorySupply.restore();
+        job = nullptr;
+        EXPECT_EQ(memory->inUse, 0) << granted;
+    }
 }
 
 } // namespace
