@@ -143,13 +143,13 @@ public:
     void PreparePipelineComplete(void*, HRESULT) override {}
 };
 
-// Also prints what was wrong in a sidecar file, since pictures then lack settings. Programs that load the library at
+// Also prints the reports on sidecar files, since pictures then lack settings. Programs that load the library at
 // run time can't link this class, but they can link Callback.
 class ReportingCallback : public Callback {
 public:
     void SidecarParseWarning(IZelkClip*, CFStringRef path, uint64_t line, CFStringRef message) override
     {
-        report(path, line, message, " (ignored, unless it is a key with capitals or spaces)");
+        report(path, line, message, " (ignored, unless it is a known key with capitals or spaces)");
     }
     void SidecarParseError(IZelkClip*, CFStringRef path, uint64_t line, CFStringRef message) override
     {
@@ -170,7 +170,7 @@ private:
 // that still run, and what they use is destroyed last. If the callback uses the clip, declare that before, too, and
 // open it after.
 // A callback that submits jobs itself must be told to stop first, since the destructor waits for these, too. The
-// destructor stops it only while an exception passes, not in a catch block.
+// destructor stops it only while an exception passes, not in a catch block. Threads that submit jobs must have ended.
 class CodecSession {
 public:
     explicit CodecSession(IZelkCallback& callback)

@@ -12,12 +12,12 @@
 
 struct Outcome {
     HRESULT result;
-    Owned<IZelkFrame> frame;            // of a read
-    Owned<IZelkProcessedImage> picture; // of a frame that was developed
+    Owned<IZelkFrame> frame = nullptr;            // of a read
+    Owned<IZelkProcessedImage> picture = nullptr; // of a frame that was developed
 };
 
-// Runs reads and the development of frames as if they were functions. Several threads may do so at once, for all clips
-// of a codec. A callback must not, as it may wait for itself.
+// Runs jobs as if they were functions. Several threads may do so at once, for all clips, but must have ended before the
+// session does. A callback must not, as it may wait for itself.
 class JobRunner : public ReportingCallback {
 public:
     Outcome run(Owned<IZelkJob> job, const std::string& what)
@@ -35,12 +35,14 @@ public:
 private:
     void ReadComplete(IZelkJob* job, HRESULT result, IZelkFrame* frame) override
     {
-        finish(*job, {result, keep(frame), nullptr});
+        finish(*job, {result, keep(frame)});
     }
     void ProcessComplete(IZelkJob* job, HRESULT result, IZelkProcessedImage* picture) override
     {
         finish(*job, {result, nullptr, keep(picture)});
     }
+    void DecodeComplete(IZelkJob* job, HRESULT result) override { finish(*job, {result}); }
+    void TrimComplete(IZelkJob* job, HRESULT result) override { finish(*job, {result}); }
 
     static void finish(IZelkJob& job, Outcome outcome)
     {

@@ -606,10 +606,9 @@ struct IZelkClip : IUnknown {
     // as-shot white balance. Pass null for those of the clip and its frames. Don't change these until the export has
     // ended, or colours may jump in the new clip: the clip's are read when the export begins, and those of each frame
     // when it is copied.
-    // The new clip has at most one 3D LUT, as its embedded one: the one in force, else the sidecar's, else the
-    // embedded one. An anamorphic override isn't exported. If the first frame of the range was dropped, the new clip
-    // begins with the last one before it that wasn't.
-    // E_INVALIDARG: no path, no such range, or no callback is set.
+    // The new clip embeds at most one 3D LUT: the one in force or else, still disabled, the sidecar's or the embedded
+    // one. An anamorphic override isn't exported. If the first frame of the range was dropped, the new clip begins with
+    // the last one before it that wasn't. E_INVALIDARG: no path, no such range, or no callback is set.
     virtual HRESULT CreateTrimJob(CFStringRef path, uint64_t firstFrame, uint64_t frameCount,
         IZelkClipProcessingAttributes*, IZelkFrameProcessingAttributes*, IZelkJob** job) = 0;
     // A new object with the ratio in force.
@@ -664,8 +663,8 @@ protected:
 
 // The clip's first intact sound track, which is also the only one that an export copies. If it begins later than the
 // picture, silence comes first. Without sound all numbers are 0. Frame f begins at sample f * sample rate / frame rate,
-// rounded down. For 24000/1001 frames a second GetFrameRate is a little too high: at 48 kHz, that makes about 30
-// samples in an hour.
+// rounded down. For 24000/1001 frames a second GetFrameRate is a little too high: after an hour at 48 kHz, frames begin
+// about 30 samples early. Read on after the last frame for the rest.
 struct IZelkClipAudio : IUnknown {
     static constexpr REFIID id = zelk::iid("76D4ACED-E0D6-45BB-B547-56B7435B2A1D");
     // Always "pcml", which means little-endian signed integers. Unsigned and float samples are not converted, though,
@@ -858,8 +857,9 @@ struct IZelkCallback : IUnknown {
     // An export has ended. S_OK: the new clip is complete on the disk. E_FAIL: there is no new clip, mostly because it
     // can't be written or the clip is damaged.
     virtual void TrimComplete(IZelkJob* job, HRESULT result) = 0;
-    // A key or value in the sidecar file was ignored. A key with capitals or spaces is reported, too, but its value is
-    // used. Line 0 means that the message is about no line in particular.
+    // A key or value in the sidecar file was ignored. A known key with capitals or spaces is reported, too, but its
+    // value is used. A 3D LUT with wrong data is dropped without a report. Line 0 means that the message is about no
+    // line in particular.
     virtual void SidecarParseWarning(IZelkClip* clip, CFStringRef path, uint64_t line, CFStringRef message) = 0;
     // The whole sidecar file was refused, or a new one can't be created. If it can't be written, only SaveSidecarFile
     // tells.
