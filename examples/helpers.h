@@ -143,7 +143,7 @@ public:
     void PreparePipelineComplete(void*, HRESULT) override {}
 };
 
-// Also prints the reports on sidecar files, since pictures then lack settings. Programs that load the library at
+// Also prints the reports on sidecar files, which tell why pictures lack settings. Programs that load the library at
 // run time can't link this class, but they can link Callback.
 class ReportingCallback : public Callback {
 public:
