@@ -10,16 +10,17 @@
 #include <future>
 #include <vector>
 
-struct Outcome {
-    HRESULT result;
-    Owned<IZelkFrame> frame = nullptr;            // of a read
-    Owned<IZelkProcessedImage> picture = nullptr; // of a frame that was developed
-};
-
 // Runs jobs as if they were functions. Several threads may do so at once, for all clips, but must have ended before the
-// session does. A callback must not, as it may wait for itself.
+// session does. A callback must not, as it may wait for itself. Don't submit or abort these jobs yourself, or run() may
+// wait for ever.
 class JobRunner : public ReportingCallback {
 public:
+    struct Outcome {
+        HRESULT result;
+        Owned<IZelkFrame> frame = nullptr;            // of a read
+        Owned<IZelkProcessedImage> picture = nullptr; // of a frame that was developed
+    };
+
     Outcome run(Owned<IZelkJob> job, const std::string& what)
     {
         auto promise = std::make_unique<std::promise<Outcome>>();
@@ -49,7 +50,7 @@ private:
         void* data = nullptr;
         job.GetUserData(&data);
         const std::unique_ptr<std::promise<Outcome>> promise(static_cast<std::promise<Outcome>*>(data));
-        promise->set_value(std::move(outcome));
+        if (promise) promise->set_value(std::move(outcome)); // another job has none
     }
 };
 

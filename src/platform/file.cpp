@@ -78,17 +78,18 @@ bool copyAccessList(int file, const char* replaced, const struct stat& old, cons
     return fsetxattr(file, accessListName, &list, sizeof list.header + count * sizeof(Entry), 0) == 0;
 }
 
-// The system lets only the owner and root read a file without changing its time of access.
+// Only its owner and root may read a file without changing its time of access. Somebody may have put a link in its
+// place, which we don't follow, as opening a device or a pipe can do harm.
 bool isOwn(const char* path)
 {
-    const int file = ::open(path, O_RDONLY | O_NOATIME | O_NONBLOCK | O_CLOEXEC);
-    if (file == -1) return errno != EPERM && errno != EACCES;
+    const int file = ::open(path, O_RDONLY | O_NOATIME | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (file == -1) return false;
     close(file);
     return true;
 }
 
 // A user namespace, such as a container's, shows users and groups that it doesn't know as "nobody". This turns them
-// into -1, which no access list can name, but leaves the files of a real "nobody" to that user.
+// into -1, which no access list can name. A real "nobody" stays the owner of a file that it saves itself.
 void forgetUnknownOwner(int file, const char* replaced, struct stat& old)
 {
     constexpr uint32_t nobody = 65534;
