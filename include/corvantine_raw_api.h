@@ -417,8 +417,8 @@ struct IZelkPost3DLut : IUnknown {
     // A copy on the device. It is made at the first request for these handles and belongs to the table. E_UNEXPECTED:
     // the codec works on the processor. E_OUTOFMEMORY: there is no room for the copy.
     virtual HRESULT GetResourceGpu(void* context, void* commandQueue, ZelkResourceType* type, void** resource) = 0;
-    // The entries, each three floats: red, green, blue. The red index changes slowest, but in a .cube file it
-    // changes fastest. They live as long as the table.
+    // The entries, each three floats: red, green, blue. The red index changes slowest, but in a .cube file it changes
+    // fastest. They live as long as the table.
     virtual HRESULT GetResourceCpu(void**) = 0;
     // The size of that buffer in bytes: whole pages, perhaps more than the entries need.
     virtual HRESULT GetResourceSizeBytes(uint32_t*) = 0;

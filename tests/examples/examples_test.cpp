@@ -162,7 +162,7 @@ TEST_F(Examples, MeasureFrameSeesTheSettingsAndHearsTheSound)
     EXPECT_TRUE(said("loudest sample: 12.5 %"));
     EXPECT_EQ(std::distance(fs::directory_iterator(folder / ""), {}), 1); // no sidecar
 
-    // A 3D LUT was made for the clip's own gamma. This one makes everything white.
+    // The clip's 3D LUT, which makes everything white here, has no effect.
     std::ofstream(folder / "clip.sidecar") << R"({"post_3dlut_sidecar_name": "White", "post_3dlut_mode": "Sidecar",
         "post_3dlut_sidecar_title": "", "post_3dlut_sidecar_size": 1, "post_3dlut_sidecar_data": "1 1 1"})";
     const std::string ungraded = output;
