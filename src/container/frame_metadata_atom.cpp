@@ -16,6 +16,10 @@ using CVNQTMovie::storeAtomHeader;
 
 constexpr size_t headerSize = 8; // the atom and each item begin with their size and type
 
+// The atom, each key and the unused rest begin with a header.
+static_assert((frameMetadataKeyCount + 2) * headerSize + sizeof(ZelkMetadataPerFrameRecord) <= maxFrameMetadataSize,
+    "the atom has no room for another key");
+
 } // namespace
 
 void encodeFrameMetadata(std::span<uint8_t, maxFrameMetadataSize> atom, const ZelkMetadataPerFrameRecord& record)
