@@ -58,9 +58,18 @@ inline std::string nameOf(HRESULT result)
     return std::to_string(result);
 }
 
+// What `check` throws. The result tells failures apart: the read of a frame that was dropped gives E_UNEXPECTED.
+struct Failure : std::runtime_error {
+    Failure(const std::string& operation, HRESULT code)
+        : std::runtime_error(operation + " failed with " + nameOf(code)), result(code)
+    {
+    }
+    HRESULT result;
+};
+
 inline void check(HRESULT result, const std::string& what)
 {
-    if (result < 0) throw std::runtime_error(what + " failed with " + nameOf(result));
+    if (result < 0) throw Failure(what, result);
 }
 
 inline CFStringRef makeString(const std::string& text)

@@ -6,13 +6,14 @@
 #include "helpers.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdlib>
 #include <future>
 #include <vector>
 
-// Runs jobs as if they were functions. Several threads may do so at once, for all clips, but must have ended before the
-// session does. A callback must not, as it may wait for itself. Don't submit or abort these jobs yourself, or run() may
-// wait for ever.
+// Runs jobs as if they were functions. It must be the callback of their session, or run() waits for ever. Several
+// threads may run jobs at once, for all clips, but must have ended before the session does. A callback must not, as it
+// may wait for itself. Don't submit or abort these jobs yourself.
 class JobRunner : public ReportingCallback {
 public:
     struct Outcome {
@@ -80,9 +81,9 @@ static void printLoudness(IZelkClip& clip, uint64_t index)
     check(audio->GetAudioSampleRate(&samplesPerSecond), "GetAudioSampleRate");
     if (channels == 0 || bits < 16 || bits > 32) return;
 
-    const auto firstSampleOf = [&](uint64_t frame) {
-        return uint64_t(double(frame) * samplesPerSecond / double(framesPerSecond));
-    };
+    // GetFrameRate rounds 24000 / 1001 and its like, but in 4004 seconds all usual rates have a whole number of frames.
+    const auto frames = uint64_t(std::max(1L, std::lround(framesPerSecond * 4004)));
+    const auto firstSampleOf = [&](uint64_t frame) { return frame * samplesPerSecond * 4004 / frames; };
     const uint64_t first = firstSampleOf(index);
     const auto count = uint32_t(firstSampleOf(index + 1) - first); // so there is no gap before the next frame's sound
     const uint32_t bytes = bits / 8;
@@ -116,7 +117,9 @@ try {
 
     Owned<IZelkFrameProcessingAttributes> light;
     check(frame->CloneProcessingAttributes(into(light)), "CloneProcessingAttributes");
-    check(light->SetFrameAttribute(ZelkFrameAttributeKelvin, Value(uint32_t(5600))), "White balance");
+    bool isFixed = false; // some cameras have a white balance that can't be changed
+    check(light->GetFrameAttributeRange(ZelkFrameAttributeKelvin, nullptr, nullptr, &isFixed), "White balance");
+    if (!isFixed) check(light->SetFrameAttribute(ZelkFrameAttributeKelvin, Value(uint32_t(5600))), "White balance");
     for (const float exposure : {-1.0f, 0.0f, 1.0f}) {
         check(light->SetFrameAttribute(ZelkFrameAttributeExposure, Value(exposure)), "Exposure");
         check(frame->CreateDecodeAndProcessJob(look.get(), light.get(), into(job)), "CreateDecodeAndProcessJob");

@@ -129,7 +129,14 @@ TEST_F(Examples, DeveloperGoesOnAfterFramesThatDontExist)
     Developer developer(folder / "clip", ZelkResolutionScaleFull);
     const CodecSession codec(developer);
     const Owned<IZelkClip> clip = codec.openClip(folder / "clip.zelk");
-    for (int i = 0; i < 3; ++i) EXPECT_THROW(developer.start(*clip, 8), std::runtime_error); // as many as in flight
+    for (int i = 0; i < 3; ++i) { // as many as in flight
+        try {
+            developer.start(*clip, 8);
+            ADD_FAILURE();
+        } catch (const Failure& failure) {
+            EXPECT_EQ(failure.result, E_INVALIDARG);
+        }
+    }
     developer.start(*clip, 7);
     codec->WaitForJobs();
     EXPECT_FALSE(readPng(folder / "clip-7.png").empty());
@@ -168,6 +175,12 @@ TEST_F(Examples, MeasureFrameSeesTheSettingsAndHearsTheSound)
     const std::string ungraded = output;
     EXPECT_EQ(run("measure_frame clip.zelk 2"), 0);
     EXPECT_EQ(output, ungraded);
+}
+
+TEST_F(Examples, MeasureFrameTakesCamerasWhoseWhiteBalanceIsFixed)
+{
+    makeClip("fixed.zelk", {.metadata = {textItem("camera_type", "Corvantine Camera 08")}});
+    EXPECT_EQ(run("measure_frame fixed.zelk"), 0) << output;
 }
 
 TEST_F(Examples, TrimClipCopiesTheRange)
