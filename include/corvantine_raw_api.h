@@ -29,6 +29,8 @@
 // A plug-in does all this in a function that its host calls before dlclose, not in the destructor of a static object:
 // the loader's lock is held there, and threads that are still starting wait for it, so the host would hang. For the
 // same reason the constructors of its static objects must not shut down, wait for a job or call PreparePipeline.
+//
+// A source file can't include this header together with another one that defines IUnknown or HRESULT.
 
 #pragma once
 
@@ -602,6 +604,7 @@ struct IZelkClip : IUnknown {
     // path yet; a relative path counts from the working directory at this call. The export also fails if there is a
     // file with this name and a 2 behind it ("new.zelk2"): that would become the new clip's second card. An old
     // ".sidecar" beside the path is left as it is and overrides the exported settings when the new clip is opened.
+    // Don't copy the source's there: what was changed on single frames may be lost or land on others.
     // The given settings are copied at this call; those of a frame apply to all frames, with its analog gain and
     // as-shot white balance. Pass null for those of the clip and its frames. Don't change these until the export has
     // ended, or colours may jump in the new clip: the clip's are read when the export begins, and those of each frame
@@ -631,7 +634,8 @@ struct IZelkClipEx : IUnknown {
     virtual HRESULT GetRawFrameBufferSize(uint64_t frame, uint32_t* size) = 0;
     // Does the same as IZelkClip::CreateReadJob with a buffer of the caller. The buffer must start on a page and have
     // whole pages, at least as many as GetRawFrameBufferSize asks for. A buffer of 4,608 bytes gets the header alone:
-    // such a frame has its metadata and sizes but can't be developed.
+    // such a frame has its metadata and sizes but can't be developed. The buffer also holds what lies around the frame
+    // in the file, so compare pictures, not buffers.
     // The buffer is in use until the last job that was submitted for the frame completes, whatever the result. So you
     // may reuse it from ProcessComplete on (with a manual decoder, from DecodeComplete on), or from a ReadComplete
     // without S_OK. The frame then still has its metadata and sizes, but must not be developed any more: the job would
@@ -663,8 +667,9 @@ protected:
 
 // The clip's first intact sound track, which is also the only one that an export copies. If it begins later than the
 // picture, silence comes first. Without sound all numbers are 0. Frame f begins at sample f * sample rate / frame rate,
-// rounded down. For 24000/1001 frames a second GetFrameRate is a little too high: after an hour at 48 kHz, frames begin
-// about 30 samples early. Read on after the last frame for the rest.
+// rounded down. GetFrameRate rounds 24000 / 1001 and its like, which are called 23.976, 29.97, 47.952, 59.94 and
+// 119.88, so calculate with the fraction, in integers: f * sample rate * 1001 / 24000. Read on after the last frame for
+// the rest.
 struct IZelkClipAudio : IUnknown {
     static constexpr REFIID id = zelk::iid("76D4ACED-E0D6-45BB-B547-56B7435B2A1D");
     // Always "pcml", which means little-endian signed integers. Unsigned and float samples are not converted, though,
@@ -814,7 +819,8 @@ protected:
 };
 
 // Provides the buffers for pictures and exports, and for copies of 3D LUTs on a device. A caller may implement this
-// interface and install it with SetResourceManager; it is then called from several threads.
+// interface and install it with SetResourceManager; it is then called from several threads. Like IZelkCallback, it
+// never changes.
 struct IZelkResourceManager : IUnknown {
     static constexpr REFIID id = zelk::iid("3C5C3C4A-812C-4AF0-99F0-06C6E197C189");
     // Allocates a buffer. Host memory needs ZelkResourceUsageHost and begins on a page. E_INVALIDARG: the type is
@@ -842,6 +848,9 @@ protected:
 // or writes it, in the middle of the operation: until that returns, keep the objects that it works with. The library
 // holds no lock meanwhile, so a callback may call anything but WaitForJobs. Objects and texts are lent for the length
 // of the call; call AddRef to keep an object.
+//
+// This interface never changes, since programs that were built before would then be called in the wrong place. New
+// operations get an interface of their own.
 struct IZelkCallback : IUnknown {
     // A read has ended. `frame` is null unless the result is S_OK. E_UNEXPECTED: the frame was dropped from the
     // recording. E_OUTOFMEMORY: there is no room for it.
