@@ -326,7 +326,7 @@ TEST_F(ConfigurationTest, OutlastsTheCallback)
 TEST_F(CodecTest, ConstantsDescribeACameraWithoutAClip)
 {
     const auto constants = query<IZelkConstants>(*codec);
-    const Text camera("Corvantine Camera 05"), unknownCamera("Corvantine Camera 99");
+    const Text camera("Corvantine Camera 29"), unknownCamera("Corvantine Camera 99");
 
     VARIANT low{}, high{};
     bool readOnly = true;

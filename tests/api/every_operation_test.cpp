@@ -82,7 +82,7 @@ struct World {
 
     const ZelkPipeline pipeline;
     const Text clipPath, outputPath;
-    const Text camera{"Corvantine Camera 05"}, gamma{"Corvantine Custom"}, scene{"scene"}, iso{"iso"};
+    const Text camera{"Corvantine Camera 29"}, gamma{"Corvantine Custom"}, scene{"scene"}, iso{"iso"};
     const Value text{"a text that is kept on the heap"}, gammaName{"Corvantine Custom"}, isoValue{800u}, stops{1.0f};
     const Value lutData{std::vector<float>(24)};
     DecodeState state;

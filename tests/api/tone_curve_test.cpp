@@ -9,7 +9,7 @@ namespace {
 
 struct Owner final : Object<IUnknown> {};
 
-constexpr const char* camera = "Corvantine Camera 05";
+constexpr const char* camera = "Corvantine Camera 29";
 
 class ToneCurveTest : public testing::Test {
 protected:

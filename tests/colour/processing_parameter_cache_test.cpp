@@ -16,7 +16,7 @@ namespace {
 ProcessingKey makeKey(uint32_t group, int16_t number)
 {
     ProcessingKey key;
-    key.cameraModelId = 5;
+    key.cameraModelId = 29;
     key.iso = 400;
     key.gamma = 4;
     key.asShotKelvin = group;

@@ -90,9 +90,9 @@ TEST(ToneCurveSettings, DependOnTheGamma)
         std::optional<ToneCurveSettings> expected;
     };
     const Case cases[] = {{3, 43, 5, custom}, {0, 43, 5, ToneCurveSettings{{1, 1, pivot, 1, 1, 0, 1}, 0}},
-        {2, 5, 5, ToneCurveSettings{{1.58f, 1.4f, 0.40900773f, 1, 1.25f, 0, 1}, 0}},
-        {2, 5, 4, ToneCurveSettings{{1.4f, 1.15f, 0.40900773f, 0.6f, 1.8f, 0, 1}, 1}}, {2, 43, 5, {}}, {2, 5, 6, {}},
-        {1, 5, 5, {}}, {7, 5, 5, {}}};
+        {2, 29, 5, ToneCurveSettings{{1.58f, 1.4f, 0.40900773f, 1, 1.25f, 0, 1}, 0}},
+        {2, 29, 4, ToneCurveSettings{{1.4f, 1.15f, 0.40900773f, 0.6f, 1.8f, 0, 1}, 1}}, {2, 43, 5, {}}, {2, 29, 6, {}},
+        {1, 29, 5, {}}, {7, 29, 5, {}}};
     for (const Case& c : cases) {
         SCOPED_TRACE(testing::Message() << "gamma " << c.gamma << " generation " << c.generation);
         const auto settings = getToneCurveParameters(c.gamma, c.model, c.generation, custom);

@@ -7,7 +7,7 @@
 namespace zelk {
 namespace {
 
-constexpr uint32_t camerasWithOwnIlluminants[] = {1, 3, 6};
+constexpr uint32_t camerasWithDifferentMatrices[] = {2, 29};
 
 // Krystek's approximation of the black-body locus holds from 1000 to 15000 K.
 TEST(WhiteBalance, FollowsTheBlackBodies)
@@ -29,7 +29,7 @@ TEST(WhiteBalance, FollowsTheBlackBodies)
 
 TEST(WhiteBalance, MakesItsWhiteNeutral)
 {
-    for (uint32_t model : camerasWithOwnIlluminants)
+    for (uint32_t model : camerasWithDifferentMatrices)
         for (uint32_t kelvin = 2000; kelvin <= 50000; kelvin += kelvin / 16)
             for (int32_t tint = -150; tint <= 150; tint += 25) {
                 SCOPED_TRACE(testing::Message() << "model " << model << ' ' << kelvin << " K " << tint);
@@ -64,7 +64,7 @@ TEST(Gamuts, HaveTheirPublishedLuminances)
 
 TEST(Gamuts, AreReachedFromEveryCamera)
 {
-    for (uint32_t model : camerasWithOwnIlluminants)
+    for (uint32_t model : camerasWithDifferentMatrices)
         for (uint32_t kelvin : {0, 2000, 2760, 2800, 3200, 4100, 5600, 6500, 7400, 50000})
             for (uint32_t gamut = 0; gamut < gamutNames.size(); ++gamut) {
                 SCOPED_TRACE(testing::Message() << "model " << model << ' ' << kelvin << " K " << gamutNames[gamut]);
@@ -78,7 +78,7 @@ TEST(Gamuts, AreReachedFromEveryCamera)
                 EXPECT_NEAR(white[0], !xyz ? 1 : gamut == 7 ? 0.96421 : 0.95042, 1e-4);
                 EXPECT_NEAR(white[1], 1, 1e-5);
             }
-    EXPECT_FALSE(buildColourMatrix(findCameraCalibration(5, 1, 5), 5600, gamutNames.size()));
+    EXPECT_FALSE(buildColourMatrix(findCameraCalibration(29, 1, 5), 5600, gamutNames.size()));
 }
 
 TEST(Gamuts, AreRefusedWhenDegenerate)

@@ -54,7 +54,7 @@ TEST_F(DamagedClip, IsRefusedWithAReason)
         {noExtension, [](Bytes& clip) { put32(clip, findText(clip, "bfdn") + 4, 0); }},
         {"Movie version too new", [](Bytes& clip) { put32(clip, findText(clip, "bver") + 4, 2); }},
         {noSensor, [](Bytes& clip) { put32(clip, findText(clip, "ctrn") + 4, 0); }},
-        {noSensor, [](Bytes& clip) { clip[findText(clip, "Camera 05")] = 'c'; }},
+        {noSensor, [](Bytes& clip) { clip[findText(clip, "Camera 29")] = 'c'; }},
         {noSensor, [](Bytes& clip) { clip[findText(clip, "camera_type")] = 'C'; }},
         {noSensor, {}, {.withoutMetadata = {"viewing_cvngen"}}},
         {noSensor, {}, {.metadata = {u32Item("viewing_cvngen", 5)}}},

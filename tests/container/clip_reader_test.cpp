@@ -98,7 +98,7 @@ TEST_F(ClipReader, ReadsEveryMetadataKey)
     const char* blobs[] = {"post_3dlut_embedded_data", "post_3dlut_sidecar_data"};
 
     ClipSettings settings{.frames = 1};
-    std::map<std::string, MetadataEntry> expected{{"camera_type", MetadataEntry(std::string("Corvantine Camera 05"))},
+    std::map<std::string, MetadataEntry> expected{{"camera_type", MetadataEntry(std::string("Corvantine Camera 29"))},
         {"viewing_cvngen", MetadataEntry(uint16_t(5))}};
     const auto add = [&](MetadataItem item, MetadataEntry value) {
         expected[item.key] = std::move(value);

@@ -148,7 +148,7 @@ TEST_F(ClipWriter, KeepsEverySoundLayout)
             .bitsPerSample = layout.bits,
             .littleEndian = true,
             .format = code(layout.format)});
-        writer.setMetadata(ZelkMetadataKey::CameraType, MetadataEntry(std::string("Corvantine Camera 10")));
+        writer.setMetadata(ZelkMetadataKey::CameraType, MetadataEntry(std::string("Corvantine Camera 02")));
         writer.setMetadata(ZelkMetadataKey::ViewingCvngen, MetadataEntry(uint16_t(5)));
         writer.writeFrame(0, 1, defaultFrameMetadata, frame, 0);
         writer.writeAudioSamples(100, sound, 0);
@@ -173,7 +173,7 @@ TEST_F(ClipWriter, ChoosesTheUsualFrameDuration)
         ZelkMovieWriter writer(allocator);
         writer.open(copyPath, timeScale);
         writer.addVideoTrack(code("zelk"), 384, 216, 1);
-        writer.setMetadata(ZelkMetadataKey::CameraType, MetadataEntry(std::string("Corvantine Camera 10")));
+        writer.setMetadata(ZelkMetadataKey::CameraType, MetadataEntry(std::string("Corvantine Camera 02")));
         writer.setMetadata(ZelkMetadataKey::ViewingCvngen, MetadataEntry(uint16_t(5)));
         writer.writeFrame(0, 1, defaultFrameMetadata, frame, 0);
         writer.finish();

@@ -19,7 +19,7 @@ TEST(MetadataKeys, ChecksValues)
 {
     using Key = ZelkMetadataKey;
     using FrameKey = ZelkMetadataPerFrameKey;
-    const CameraCalibration calibration = camera("Corvantine Camera 05");
+    const CameraCalibration calibration = camera("Corvantine Camera 29");
     const auto accepts = [&](const auto& key, MetadataEntry entry) { return key.validator(calibration, entry); };
     const auto text = [](const char* value) { return MetadataEntry(std::string(value)); };
     const auto u16 = [](int value) { return MetadataEntry(uint16_t(value)); };
@@ -84,7 +84,7 @@ TEST(MetadataKeys, FindsRowsByKeyAndName)
 
 TEST(MetadataKeys, CameraDecidesWhatMayChange)
 {
-    const CameraCalibration free = camera("Corvantine Camera 05"), fixed = camera("Corvantine Camera 07");
+    const CameraCalibration free = camera("Corvantine Camera 29"), fixed = camera("Corvantine Camera 07");
     EXPECT_TRUE(isKeySupportedByCamera(free, ZelkMetadataKey::HighlightRecovery));
     EXPECT_FALSE(isKeySupportedByCamera(fixed, ZelkMetadataKey::HighlightRecovery));
     EXPECT_TRUE(isKeySupportedByCamera(fixed, ZelkMetadataKey::ViewingGamma));

@@ -139,7 +139,7 @@ TEST(SidecarReader, FollowsTheCamera)
 {
     ZelkSidecarClip clip = testClip();
     clip.calibration = findCameraCalibration(8, 1, 5); // refuses changes of ISO, white balance and highlight recovery
-    for (const char* text : {"{\"highlight_recovery\": 1}", "{\"iso\": {\"01:00:00:00\": 200}}",
+    for (const char* text : {"{\"highlight_recovery\": 1}", "{\"iso\": {\"01:00:00:00\": 800}}",
              "{\"white_balance_kelvin\": {\"01:00:00:00\": 5600}}"}) {
         EXPECT_EQ(read(text).reports, "");
         EXPECT_EQ(read(text, clip).reports, "error1 PARSE FAILURE\n");

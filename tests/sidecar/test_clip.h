@@ -13,7 +13,8 @@ namespace zelk::test {
 // Has 24 frames a second, starts at 01:00:00:00, and comes from a camera that allows all changes.
 inline ZelkSidecarClip testClip()
 {
-    return {.calibration = findCameraCalibration(5, 1, 5), .frameCount = 1000, .startFrame = 86400, .timecodeRate = 24};
+    return {
+        .calibration = findCameraCalibration(29, 1, 5), .frameCount = 1000, .startFrame = 86400, .timecodeRate = 24};
 }
 
 struct Reports final : ZelkSidecarErrorDelegate {

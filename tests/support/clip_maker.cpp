@@ -338,7 +338,7 @@ PartFrames framesOfPart(const ClipSettings& clip, uint32_t part)
 Bytes clipMetadata(const ClipSettings& clip, uint32_t part)
 {
     const auto frameRate = uint32_t(clip.parts * clip.timeScale * 65536.0 / clip.frameDuration + 0.5);
-    std::vector<MetadataItem> items{textItem("camera_type", "Corvantine Camera 05"), u16Item("viewing_cvngen", 5),
+    std::vector<MetadataItem> items{textItem("camera_type", "Corvantine Camera 29"), u16Item("viewing_cvngen", 5),
         floatItem("analog_gain", 1), u32Item("multicard_volume_number", part + 1),
         u32Item("multicard_volume_count", clip.parts), u32Item("format_frame_rate", frameRate),
         textItem("viewing_gamma", "Corvantine Video"), textItem("viewing_gamut", "Corvantine")};

@@ -13,8 +13,8 @@
 
 namespace zelk::test {
 
-// The light that falls on the sensor. It is linear with black at 0, and the sensor clips above 1. Middle grey is 1 /
-// 60.
+// The light that falls on the generic sensor. It is linear with black at 0, and the sensor clips above 1. Middle grey
+// is 1 / 60.
 struct Light {
     float red, green, blue;
 };

@@ -45,7 +45,8 @@ TEST_F(ClipTest, OpensWhatItsCamerasRecorded)
 {
     constexpr std::array<uint32_t, 6> refused = {0, 2, 19, 34, 35, 41};
     for (uint32_t model = 0; model <= cameraCalibrationTables.size(); ++model) {
-        const bool opens = model < cameraCalibrationTables.size() && std::ranges::count(refused, model) == 0;
+        const CameraCalibrationTable* const table = cameraCalibrationTable(model);
+        const bool opens = table && !table->variantRows.empty() && std::ranges::count(refused, model) == 0;
         const std::string camera = (model < 10 ? "Corvantine Camera 0" : "Corvantine Camera ") + std::to_string(model);
         writeClip(clipPath, {.metadata = {textItem("camera_type", camera)}});
         Ref<IZelkClip> clip;
