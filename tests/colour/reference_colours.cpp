@@ -23,6 +23,21 @@ Vector xyz(double x, double y)
     return {x / y, 1, (1 - x - y) / y};
 }
 
+Vector whiteOf(const GamutChromaticities& gamut)
+{
+    return xyz(gamut.white.x, gamut.white.y);
+}
+
+// Returns the matrix that turns colours under one white into those that look the same under another.
+Matrix adaptation(const Vector& from, const Vector& to)
+{
+    const Matrix cat02 = {{{0.7328, 0.4296, -0.1624}, {-0.7036, 1.6975, 0.0061}, {0.0030, 0.0136, 0.9834}}};
+    const Vector fromCone = cat02 * from, toCone = cat02 * to;
+    Matrix gains{};
+    for (int i = 0; i < 3; ++i) gains[i][i] = toCone[i] / fromCone[i];
+    return inverse(cat02) * gains * cat02;
+}
+
 } // namespace
 
 Vector operator*(const Matrix& m, const Vector& v)
@@ -105,7 +120,7 @@ Matrix rgbToXyz(const GamutChromaticities& gamut)
     const Vector blue = xyz(gamut.blue.x, gamut.blue.y);
     Matrix primaries;
     for (int i = 0; i < 3; ++i) primaries[i] = {red[i], green[i], blue[i]};
-    const Vector scale = inverse(primaries) * xyz(gamut.white.x, gamut.white.y);
+    const Vector scale = inverse(primaries) * whiteOf(gamut);
     for (Vector& row : primaries)
         for (int i = 0; i < 3; ++i) row[i] *= scale[i];
     return primaries;
@@ -116,15 +131,28 @@ Matrix colourMatrix(const IlluminantCalibration& illuminants, double kelvin, uin
     const auto& range = illuminants.matrixKelvin;
     Matrix matrix = interpolate(illuminants, illuminants.forwardMatrix, std::clamp<double>(kelvin, range[0], range[1]));
     const GamutChromaticities& output = gamutChromaticityTable[gamut];
-    const GamutChromaticities& rec709 = gamutChromaticityTable[1];
-    if (output.white != rec709.white) {
-        const Matrix cat02 = {{{0.7328, 0.4296, -0.1624}, {-0.7036, 1.6975, 0.0061}, {0.0030, 0.0136, 0.9834}}};
-        const Vector from = cat02 * xyz(rec709.white.x, rec709.white.y);
-        const Vector to = cat02 * xyz(output.white.x, output.white.y);
-        const Matrix gains = {{{to[0] / from[0], 0, 0}, {0, to[1] / from[1], 0}, {0, 0, to[2] / from[2]}}};
-        matrix = inverse(cat02) * gains * cat02 * matrix;
-    }
+    const GamutChromaticities& rec709 = gamutChromaticityTable[rec709Gamut];
+    if (output.white != rec709.white) matrix = adaptation(whiteOf(rec709), whiteOf(output)) * matrix;
     return gamut == 7 || gamut == 8 ? matrix : inverse(rgbToXyz(output)) * matrix;
+}
+
+double colourError(const IlluminantCalibration& illuminants)
+{
+    const GamutChromaticities& rec709 = gamutChromaticityTable[rec709Gamut];
+    double sum = 0;
+    for (const double kelvin : illuminants.calibrationKelvin) {
+        const Vector white = whiteXyz(kelvin, 0);
+        const Vector neutral = cameraResponse(illuminants, kelvin, white);
+        const Matrix toLight = adaptation(whiteOf(rec709), white) * rgbToXyz(rec709);
+        const Matrix toPicture = colourMatrix(illuminants, kelvin, rec709Gamut);
+        for (const Vector& primary : Matrix{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}}) {
+            Vector seen = cameraResponse(illuminants, kelvin, toLight * primary);
+            for (int i = 0; i < 3; ++i) seen[i] /= neutral[i];
+            const Vector shown = toPicture * seen;
+            for (int i = 0; i < 3; ++i) sum += std::pow(shown[i] - primary[i], 2);
+        }
+    }
+    return std::sqrt(sum / 6);
 }
 
 } // namespace zelk::reference

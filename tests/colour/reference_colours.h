@@ -30,4 +30,7 @@ Matrix rgbToXyz(const GamutChromaticities& gamut);
 // Returns the matrix from white-balanced camera colours to a gamut.
 Matrix colourMatrix(const IlluminantCalibration& illuminants, double kelvin, uint32_t gamut);
 
+// Returns how much the primaries of Rec.709 change on their way through the camera, under both of its lights.
+double colourError(const IlluminantCalibration& illuminants);
+
 } // namespace zelk::reference
