@@ -2,8 +2,22 @@
 // several cameras share is named after the first of them.
 //
 // The numbers describe a generic sensor. They come from formulas, not from a real camera. To use a camera's own data,
-// give it blocks of its own, since most models share theirs; the code needs no change. The pictures in tests/data fit
-// the generic data of the cameras 05, 07, 10 and 11.
+// give it blocks of its own, since most models share theirs; the code needs no change. CameraTables.AreConsistent finds
+// the usual mistakes.
+//
+// For the matrices you need a camera's raw colours. Put in its input curves and levels first. Then set the forward
+// matrices to the identity and asShotWhiteBalanceApplied to true, and develop float pictures with the gamma "Linear"
+// and the gamut "CIE 1931 XYZ D50 (PCS)", without gamut compression.
+//
+// Other tests expect generic data of these cameras:
+//   02, 29                  Leave them generic. Tests and the sample clip use them where any camera will do.
+//   05, 07, 10, 11          The pictures in tests/data are theirs. If you measure one, take its rows out of
+//                           sample_pictures_test.cpp, and for 10 the comparison of a picture out of examples_test.cpp.
+//   06, 07, 35              The tests IsoValues list their ISO values.
+//   07, 08, 10, 11, 26, 27  Tests know which of their settings can be changed.
+//
+// A new model needs a row at the end of the table, which is declared in calibration_data.h, and two names in names.cpp:
+// its own and a stand-in for the tests. Row 43 must stay empty, since 43 stands for no camera.
 
 #include "colour/calibration_data.h"
 

@@ -12,23 +12,25 @@
 
 namespace zelk {
 
-// The constants of one analog gain. The input curve turns codes into linear 16-bit sensor values.
+// The constants of one analog gain. The input curve turns the 12-bit codes of a frame into linear 16-bit sensor values.
 struct AnalogGainEntry {
-    float analogGain; // linear
-    uint32_t reconstructionLevel;
-    float curveLinearSlope; // below the threshold
+    float analogGain;             // linear
+    uint32_t reconstructionLevel; // what counts as noise: best left as it is
+    float curveLinearSlope;       // below the threshold
     float curveLinearOffset;
     float curveQuadratic2; // from the threshold on
     float curveQuadratic1;
     float curveQuadratic0;
-    int32_t curveThreshold;
-    uint32_t isoCurveValue;
+    int32_t curveThreshold; // the code of black
+    uint32_t isoCurveValue; // the built-in kernels don't use it
 };
 
+// (middleGreyCode - outputBlackLevel) * iso is the same in all levels of a camera. Of the greys, only the first is
+// used.
 struct IsoLevelEntry {
-    float exposureRatio; // to the base ISO
+    float exposureRatio; // to the base ISO; not used
     uint32_t iso;
-    float middleGreyCode; // sensor code of 18 % grey
+    float middleGreyCode; // 18 % grey after white balance, on the scale of outputBlackLevel
 };
 
 struct GammaSaturationEntry {
@@ -49,19 +51,21 @@ struct ToneDefaults {
 // The constants of a sensor in one generation of the colour science.
 struct ColourScienceData {
     uint16_t version; // the generation
+    // Which of two by two pixels has the colour of plane 1, in frames with three planes: 0 is the lower left one, 1 the
+    // upper right, 2 the lower right, 3 the upper left.
     uint32_t reconstructionMode;
-    float filmWhiteCode; // film codes are on a scale of 1024
-    uint32_t filmReferenceIso;
+    float filmWhiteCode;       // film codes are on a scale of 1024
+    uint32_t filmReferenceIso; // at which clipped light gets filmWhiteCode; 0 in generation 5
     float filmIsoExponent;
-    int32_t outputBlackLevel; // at blackLevelBitDepth bits
-    int32_t inputBlackLevel;
+    int32_t outputBlackLevel; // after white balance
+    int32_t inputBlackLevel;  // before it: half the value that every input curve has for black
     int32_t filmBlackCode;
     int32_t filmMiddleGreyCode;
-    int32_t blackLevelBitDepth;
-    float filmClipExposure; // of white relative to 18 % grey at ISO 1600, divided by 64
+    int32_t blackLevelBitDepth; // must be 15
+    float filmClipExposure;     // of clipped light relative to 18 % grey at ISO 1600, divided by 64
     ToneDefaults toneDefaults;
     std::span<const GammaSaturationEntry> gammaSaturations;
-    float gamutCompressionThreshold;
+    float gamutCompressionThreshold; // this and the next three tell how strong colours are softened: best left alone
     int32_t gamutMeasureLevel;
     int32_t gamutMeasureLevelBitDepth;
     float gamutCompressionLimit;
@@ -70,16 +74,16 @@ struct ColourScienceData {
     bool isoEditable;
     std::span<const AnalogGainEntry> analogGains;
     std::span<const IsoLevelEntry> isoLevels;
-    uint32_t clipLevel; // on 16 bits
+    uint32_t clipLevel; // the linear 16-bit value at which the sensor clips
 };
 
-// The camera's colours under two illuminants. For other temperatures we interpolate in 1 / K.
+// The camera's colours under two illuminants, the warmer one first. Between them we interpolate in 1 / K.
 struct IlluminantCalibration {
     std::array<uint16_t, 2> calibrationKelvin;
-    std::array<uint16_t, 2> matrixKelvin; // range of temperatures for the forward matrices
-    std::array<Matrix3, 2> colourMatrix;  // CIE XYZ to camera
+    std::array<uint16_t, 2> matrixKelvin; // the forward matrices are extrapolated up to these
+    std::array<Matrix3, 2> colourMatrix;  // CIE XYZ of a surface under this illuminant to camera, before white balance
     std::array<Matrix3, 2> forwardMatrix; // white-balanced camera to CIE XYZ under D65
-    float gainScale;
+    float gainScale;                      // the smallest gain of the white balance; it must bring clipLevel to 65535
 };
 
 struct ColourScienceRecord {
@@ -141,7 +145,7 @@ bool findGammaSaturation(float& saturation, const ColourScienceData& data, uint3
 // Returns the index that ISO entries use for an analog gain.
 int32_t gainIndexOf(const CameraCalibrationTable& table, float analogGain);
 
-// Returns the analog gain that an ISO entry belongs to.
+// Returns the analog gain that an ISO entry belongs to, rounded to a sixth of a stop.
 float analogGainOf(const CameraCalibrationTable& table, const IsoEntry& entry);
 
 // These return the first entry of an ISO value, at any analog gain or at the given one. They return null when there is

@@ -14,6 +14,9 @@ CVNQTMovie::MetadataKeyDescriptor describe(uint32_t localKeyId, const char* name
 
 } // namespace
 
+// "com.corvantine" stands in for the prefix of real cameras. If you change it, do so in clip_maker.cpp, too.
+// ClipReader.OpensClipsOfEveryLayout then still fails, since the clips in tests/data keep this prefix, and
+// DamagedMovieTest.GivesWhatIsStillSound may fail if the new one has another length.
 const std::array<CVNQTMovie::MetadataKeyDescriptor, 2>& motionDataDescriptors()
 {
     static ProcessWide descriptors(std::array{
