@@ -18,7 +18,7 @@ struct NamedIndex {
 };
 
 // The camera types as clips record them. These are stand-ins, which tests need: add a real camera's name beside that of
-// its model. If you don't know the model, add one (see calibration_data.cpp).
+// its model. If you don't know the model, add a new one (see calibration_data.cpp).
 constexpr NamedIndex cameraTypes[] = {{"Corvantine Camera 00", 0}, {"Corvantine Camera 01", 1},
     {"Corvantine Camera 02", 2}, {"Corvantine Camera 03", 3}, {"Corvantine Camera 04", 4}, {"Corvantine Camera 05", 5},
     {"Corvantine Camera 06", 6}, {"Corvantine Camera 07", 7}, {"Corvantine Camera 07 B", 7},

@@ -7,8 +7,6 @@
 namespace zelk {
 namespace {
 
-constexpr uint32_t camerasWithDifferentMatrices[] = {2, 29};
-
 // Krystek's approximation of the black-body locus holds from 1000 to 15000 K.
 TEST(WhiteBalance, FollowsTheBlackBodies)
 {
@@ -29,7 +27,7 @@ TEST(WhiteBalance, FollowsTheBlackBodies)
 
 TEST(WhiteBalance, MakesItsWhiteNeutral)
 {
-    for (uint32_t model : camerasWithDifferentMatrices)
+    for (uint32_t model : {2, 6, 29}) // each has another gainScale
         for (uint32_t kelvin = 2000; kelvin <= 50000; kelvin += kelvin / 16)
             for (int32_t tint = -150; tint <= 150; tint += 25) {
                 SCOPED_TRACE(testing::Message() << "model " << model << ' ' << kelvin << " K " << tint);
@@ -64,7 +62,7 @@ TEST(Gamuts, HaveTheirPublishedLuminances)
 
 TEST(Gamuts, AreReachedFromEveryCamera)
 {
-    for (uint32_t model : camerasWithDifferentMatrices)
+    for (uint32_t model : {2, 29}) // their matrices differ
         for (uint32_t kelvin : {0, 2000, 2760, 2800, 3200, 4100, 5600, 6500, 7400, 50000})
             for (uint32_t gamut = 0; gamut < gamutNames.size(); ++gamut) {
                 SCOPED_TRACE(testing::Message() << "model " << model << ' ' << kelvin << " K " << gamutNames[gamut]);
